@@ -1,0 +1,37 @@
+// `npm run bench`. To add a figure, add what measures it to the list.
+
+import { bridgeFigures } from './bridge.ts'
+import { type Figure, milliseconds } from './figure.ts'
+import { gatewayPolicy } from './gateway-policy.ts'
+import { launchFigures } from './launch.ts'
+import { posLists } from './pos-lists.ts'
+import { workspaceFigures } from './workspace.ts'
+
+const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
+  launchFigures,
+  bridgeFigures,
+  workspaceFigures,
+  () => milliseconds(gatewayPolicy(), 1),
+  async () => {
+    const { 'longest stop while a POS list of 10,000 records is read': stop = Number.NaN, ...projections } =
+      await posLists()
+    return [
+      ...milliseconds({ 'longest stop while a POS list of 10,000 records is read': stop }, 50),
+      ...milliseconds(projections, 1),
+    ]
+  },
+]
+
+const figures: Figure[] = []
+// One after the other: they would disturb each other.
+for (const measure of measurements) figures.push(...(await measure()))
+
+const digits = (value: number) => value.toFixed(value < 10 ? 2 : 0)
+const width = Math.max(...figures.map(figure => figure.name.length))
+for (const { name, value, unit, limit } of figures) {
+  // Not a number counts as broken too.
+  const broken = limit !== undefined && !(value <= limit)
+  const bound = limit === undefined ? '' : `at most ${limit}${broken ? '  BROKEN' : ''}`
+  console.log(`${name.padEnd(width)}  ${digits(value).padStart(7)} ${unit.padEnd(3)}  ${bound}`.trimEnd())
+  if (broken) process.exitCode = 1
+}

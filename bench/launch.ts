@@ -1,0 +1,111 @@
+// How long a start takes and how much memory it needs, against a bare window of the same browser. Both are timed by
+// what stands on the display: the green button that the first screen has and that the bare page imitates.
+
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { chromiumFlags, createProfile, findChromium } from '../platform/linux/browser/chromium.ts'
+import { Column } from './column.ts'
+import { type Figure, median } from './figure.ts'
+
+const ROUNDS = 9
+const PATIENCE = 30_000
+
+const barePage = `data:text/html,<title>Bare</title><body style="margin:0;height:100vh;display:grid;place-content:center">
+<button style="width:400px;height:60px;border:0;background:rgb(4,128,61)"></button>`
+
+const waitFor = async (column: Column, wanted: boolean): Promise<void> => {
+  const end = performance.now() + PATIENCE
+  while ((await column.isGreen()) !== wanted) {
+    if (performance.now() > end) throw new Error('The first screen did not appear')
+    await pause(2)
+  }
+}
+
+/** What a process and everything below it hold, shared pages counted in parts. */
+const memoryOf = (id: number): number => {
+  const children = new Map<number, number[]>()
+  for (const name of readdirSync('/proc').filter(entry => /^\d+$/.test(entry))) {
+    try {
+      const parent = Number(readFileSync(`/proc/${name}/stat`, 'utf8').split(') ')[1]?.split(' ')[1])
+      children.set(parent, [...(children.get(parent) ?? []), Number(name)])
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
+  const own = (process: number): number => {
+    try {
+      return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${process}/smaps_rollup`, 'utf8'))?.[1]) / 1024
+    } catch {
+      return 0 // It has ended meanwhile.
+    }
+  }
+  const sum = (process: number): number =>
+    (children.get(process) ?? []).reduce((total, child) => total + sum(child), own(process))
+  return sum(id)
+}
+
+const measure = async (column: Column, start: () => ChildProcess): Promise<{ time: number; memory: number }> => {
+  await waitFor(column, false)
+  const begun = performance.now()
+  const program = start()
+  try {
+    await waitFor(column, true)
+    const time = performance.now() - begun
+    // Both have settled by then.
+    await pause(500)
+    return { time, memory: memoryOf(program.pid ?? 0) }
+  } finally {
+    const ended = once(program, 'exit')
+    program.kill('SIGTERM')
+    await ended
+  }
+}
+
+export const launchFigures = async (): Promise<Figure[]> => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvanta-bench-'))
+  const profile = join(folder, 'bare')
+  const chromium = await findChromium(process.env.PATH ?? '')
+  await createProfile(profile)
+  const column = await Column.connect(process.env.DISPLAY ?? '')
+  const flags = [
+    ...chromiumFlags(profile, process.getuid?.()).filter(flag => flag !== '--remote-debugging-pipe'),
+    '--window-size=1440,940',
+    `--app=${barePage}`,
+  ]
+  const bare = () => spawn(chromium, flags, { stdio: 'ignore' })
+  const env = { ...process.env, ORVANTA_USER_DATA: join(folder, 'application'), XDG_DATA_HOME: folder }
+  const application = () => spawn(process.execPath, ['dist/main/main.js'], { env, stdio: 'ignore' })
+  try {
+    // The first start of each makes its profile.
+    await measure(column, bare)
+    await measure(column, application)
+    const times: { bare: number[]; application: number[] } = { bare: [], application: [] }
+    const memory: typeof times = { bare: [], application: [] }
+    for (let round = 0; round < ROUNDS; round++) {
+      for (const [name, start] of [
+        ['bare', bare],
+        ['application', application],
+      ] as const) {
+        const found = await measure(column, start)
+        times[name].push(found.time)
+        memory[name].push(found.memory)
+      }
+    }
+    // The quickest start is the one that the machine's other work disturbed least.
+    const time = Math.min(...times.application)
+    const size = median(memory.application)
+    return [
+      { name: 'launch to the first screen', value: time, unit: 'ms' },
+      { name: 'the same, against a bare browser window', value: time / Math.min(...times.bare), unit: '×', limit: 1.5 },
+      { name: 'memory', value: size, unit: 'MiB' },
+      { name: 'the same, against a bare browser window', value: size / median(memory.bare), unit: '×', limit: 1.5 },
+    ]
+  } finally {
+    column.close()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}

@@ -1,0 +1,67 @@
+import { beforeAll, beforeEach, expect, it } from 'vitest'
+import type { Services } from '../local-services/index.ts'
+import { type Application, launch, serve } from './harness.ts'
+import { button, comeBack, field, signedInAs, signIn } from './sign-in-page.ts'
+
+let services: Services
+beforeAll(async () => {
+  services = await serve()
+})
+beforeEach(() => services.switches.reset())
+
+const says = ({ page }: Application, text: string) => page.locator(`::-p-text(${text})`).wait()
+const item = ({ page }: Application, name: string) => page.locator(`::-p-aria([name="${name}"][role="menuitem"])`)
+const openProfile = async (application: Application, fullName: string) => {
+  await button(application.page, `Profile of ${fullName}`).click()
+  await item(application, 'Log out').wait()
+}
+
+it('lets an owner schedule the end of the business, once the password is right', async () => {
+  const application = await launch({ services })
+  const { page } = application
+  await signIn(application, { username: 'mara', password: services.password })
+  await openProfile(application, 'Mara Lindqvist')
+  await item(application, 'Delete account').click()
+  await says(application, 'are permanently deleted after the 30-day cancellation period.')
+
+  await field(page, 'Current Vyn password').fill('wrong')
+  await button(page, 'Confirm identity').click()
+  await says(application, 'The password is incorrect.')
+  await field(page, 'Current Vyn password').fill(services.password)
+  await page.keyboard.press('Enter')
+  const phrase = await page
+    .locator('::-p-aria([role="dialog"]) code')
+    .map(code => code.textContent ?? '')
+    .wait()
+  await page.keyboard.type(phrase)
+  await button(page, 'Schedule deletion').click()
+  await says(application, 'Your account and business are scheduled for deletion')
+  await button(page, 'Done').click()
+
+  await openProfile(application, 'Mara Lindqvist')
+  await item(application, 'Delete account').click()
+  await says(application, 'Deletion scheduled')
+})
+
+it('signs out whoever has deleted an account of their own, known by the browser', async () => {
+  const application = await launch({ services, environment: { ORVANTA_AUTH_PROVIDERS: 'vyn,google' } })
+  const { page } = application
+  services.switches.setBrowserAccount('tomas')
+  await button(page, 'Sign in with Google').click()
+  await comeBack(application, services)
+  await openProfile(application, 'Tomas Reyes')
+  await item(application, 'Delete account').click()
+  await button(page, 'Confirm identity').click()
+  await comeBack(application, services)
+  await field(page, 'Type DELETE MY ACCOUNT').fill('DELETE MY ACCOUNT')
+  await button(page, 'Delete account').click()
+  await button(page, 'Sign in').wait()
+})
+
+it('offers a workspace’s user nothing of the kind', async () => {
+  const application = await launch({ services })
+  await signIn(application, { username: 'mara', password: services.password, workspace: 'acme' })
+  await signedInAs(application, 'Mara Lindqvist')
+  await openProfile(application, 'Mara Lindqvist')
+  expect(await application.page.$('::-p-aria([name="Delete account"])')).toBeNull()
+})

@@ -1,0 +1,54 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import type { DesktopConfig } from '../shared/config.ts'
+import { launch, until } from './harness.ts'
+
+const readConfig = () => (globalThis as unknown as { orvanta: { config(): Promise<DesktopConfig> } }).orvanta.config()
+
+it('opens on the sign-in page, which knows the configuration, also after a reload', async () => {
+  const { page, log } = await launch({ environment: { ORVANTA_VYN_URL: 'https://till.acme.test' } })
+  await page.locator('input[type=password]').wait()
+  expect(await page.evaluate(readConfig)).toMatchObject({ vynUrl: 'https://till.acme.test', isMas: false })
+  await page.reload()
+  await page.locator('input[type=password]').wait()
+  expect(await page.evaluate(readConfig)).toMatchObject({ vynUrl: 'https://till.acme.test' })
+  expect(log.filter(record => record.level === 'error')).toEqual([])
+})
+
+it('leaves a second start to the first, and comes forward', async () => {
+  const application = await launch({ arguments: ['--orvanta-background'] })
+  expect(application.page).toBeUndefined()
+  expect(await application.startAgain('--orvanta-background')).toBe(0)
+  expect(application.page).toBeUndefined()
+  expect(await application.startAgain()).toBe(0)
+  const page = await until('the window', () => application.findPage().catch(() => null))
+  await page.locator('input[type=password]').wait()
+})
+
+it('takes its browser along when it is killed', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'orvanta-killed-'))
+  const browsers = () =>
+    readdirSync('/proc').filter(id => {
+      try {
+        return readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(`--user-data-dir=${userData}`)
+      } catch {
+        return false
+      }
+    })
+  const main = spawn(process.execPath, ['dist/main/main.js'], {
+    env: { ...process.env, ORVANTA_USER_DATA: userData, XDG_DATA_HOME: userData },
+    stdio: 'ignore',
+  })
+  try {
+    await until('the browser', () => browsers().length > 0)
+  } finally {
+    main.kill('SIGKILL')
+    await once(main, 'exit')
+  }
+  await until('the end of the browser', () => browsers().length === 0)
+  rmSync(userData, { recursive: true, force: true, maxRetries: 5 })
+})

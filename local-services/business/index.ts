@@ -1,0 +1,30 @@
+// The business that both local services show: one book of records, from one seed.
+
+import type { BusinessOptions } from '../contract.ts'
+import { erpnextDataMethods } from '../erpnext/data/index.ts'
+import { posDataRoutes } from '../pos/data/index.ts'
+import { changeRecord } from './change.ts'
+import { describeChange } from './describe-change.ts'
+import type { BusinessWithBook } from './expected.ts'
+import { generateBook } from './generate.ts'
+
+export { type BusinessWithBook, dashboardFigures, type ExpectedFigures, type FigureFilters } from './expected.ts'
+
+export const createBusiness = (options: BusinessOptions & { now?: () => Date }): BusinessWithBook => {
+  const book = generateBook(options.seed, options.today, options.now ?? (() => new Date()))
+  const pos = posDataRoutes(book)
+  return {
+    book,
+    companies: book.companies,
+    posRoutes: pos.signedIn,
+    posOpenRoutes: pos.open,
+    erpnextMethods: erpnextDataMethods(book),
+    change: (kind, id, patch) => changeRecord(book, kind, id, patch),
+    onChange(listener) {
+      book.tell = (record, action) => {
+        const change = describeChange(book, record, action)
+        if (change) listener(change)
+      }
+    },
+  }
+}

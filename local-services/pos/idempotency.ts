@@ -1,0 +1,42 @@
+import { createHash } from 'node:crypto'
+import type { MiddlewareHandler } from 'hono'
+import { PosError } from '../contract.ts'
+
+interface Answer {
+  request: string
+  /** Null when the work failed by a fault of the server: the key is free again. */
+  response: Promise<Response | null>
+}
+
+const isWrite = (method: string): boolean => method !== 'GET' && method !== 'HEAD'
+
+/** A write repeated with its key gets the first answer again, also while the first is still at work. */
+export const idempotent = (answers = new Map<string, Answer>()): MiddlewareHandler => {
+  return async (context, next) => {
+    const { method, path } = context.req
+    if (!isWrite(method)) return next()
+    const given = context.req.header('idempotency-key') ?? ''
+    if (!/^[\w.:-]{16,128}$/.test(given))
+      throw new PosError(400, 'IDEMPOTENCY_KEY_REQUIRED', 'This request needs an Idempotency-Key.')
+
+    // The parts of an upload are separated by another text each time, so only its address is compared.
+    const upload = context.req.header('content-type')?.startsWith('multipart/') ?? false
+    const body = upload ? new ArrayBuffer(0) : await context.req.raw.clone().arrayBuffer()
+    const request = createHash('sha256').update(`${method} ${path}\n`).update(new Uint8Array(body)).digest('hex')
+    const key = `${context.get('account').id} ${given}`
+    const earlier = answers.get(key)
+    if (earlier) {
+      if (earlier.request !== request)
+        throw new PosError(409, 'IDEMPOTENCY_KEY_REUSED', 'This Idempotency-Key belongs to another request.')
+      const response = await earlier.response
+      if (response) return response.clone()
+    }
+
+    let settle: (response: Response | null) => void = () => undefined
+    answers.set(key, { request, response: new Promise(resolve => (settle = resolve)) })
+    await next()
+    const kept = context.res.status < 500 ? context.res.clone() : null
+    if (!kept) answers.delete(key)
+    settle(kept)
+  }
+}

@@ -1,0 +1,71 @@
+// What a test or a developer can do to the services while they run.
+
+import type { Permission } from './contract.ts'
+
+/** Something that goes wrong on matching requests, `times` times (once when absent, 0: until it is taken back). */
+export interface Fault {
+  /**
+   * The path of the address; below the POS API's base or a workspace's method prefix the rest is enough:
+   * "/invoices", "orvanta.desktop_api.dashboard". A "*" stands for any text.
+   */
+  path: string
+  method?: string
+  times?: number
+  /** Milliseconds before anything else happens. */
+  delay?: number
+  /** Breaks the connection off, before or after the work is done. */
+  drop?: 'before' | 'after'
+  /** Answers this instead of doing the work; without a body, the service's own error of that status. */
+  status?: number
+  /** A text is sent as it is, anything else as JSON. */
+  body?: unknown
+  headers?: Record<string, string>
+}
+
+export interface RequestRecord {
+  at: string
+  host: string
+  method: string
+  path: string
+  query: Record<string, string>
+  headers: Record<string, string>
+  idempotencyKey: string | null
+  /** JSON as its value, another text as it is, a multipart upload as its size. */
+  body: unknown
+  /** Null while unanswered, and when the connection was broken off. */
+  status: number | null
+}
+
+export interface Lifetimes {
+  /** Seconds. */
+  posAccess: number
+  posRefresh: number
+  workspaceDevice: number
+  qr: number
+  secondFactor: number
+}
+
+/** People are named by e-mail address or user name. */
+export interface Switches {
+  fault(fault: Fault): void
+  clearFaults(): void
+  /** For tokens, codes and challenges that are issued from now on. */
+  setLifetimes(lifetimes: Partial<Lifetimes>): void
+  /** Ends what the person holds now: "access" leaves POS refresh tokens alive, "all" leaves nothing. */
+  endTokens(who: string, which: 'access' | 'all'): void
+  /** Takes a permission away or gives it back, at both services. */
+  setPermission(who: string, permission: Permission, granted: boolean): void
+  /** Changes a record as another person would. */
+  change(kind: string, id: string, patch: Record<string, unknown>): void
+  /** Answers the newest QR sign-in that waits; `who` approves or denies it. */
+  answerQr(answer: 'approved' | 'denied', who?: string): void
+  /** Whose account the browser sign-in comes back with; null: the person cancels. */
+  setBrowserAccount(who: string | null): void
+  /** Sends an event to every live connection as it is; answers how many there were. */
+  push(event: unknown): number
+  /** False breaks every live connection off and lets none in until it is true again. */
+  setLiveConnections(allowed: boolean): void
+  requests(): RequestRecord[]
+  /** Everything as it was at the start, the business included. */
+  reset(): void
+}

@@ -1,0 +1,114 @@
+import { randomUUID } from 'node:crypto'
+import type { Account, Business, Change, Permission } from './contract.ts'
+import { accountOf, type Person, people } from './people.ts'
+import { newSecret } from './secrets.ts'
+import type { Fault, Lifetimes, RequestRecord } from './switches.ts'
+
+export interface WorldOptions {
+  /** The POS site: an origin without a path. */
+  posSite: string
+  posApiPath: string
+  enterpriseDomain: string
+  /** The workspaces that exist, each one label below the domain. */
+  workspaces: readonly string[]
+  deviceTokenPrefix: string
+  /** Of every account. */
+  password: string
+  /** The code that passes every second factor. */
+  code: string
+}
+
+/** A workspace vouches for its signed-in device with this, once. */
+export interface Assertion {
+  email: string
+  deviceUuid: string
+  siteUrl: string
+  expires: number
+}
+
+/** One live connection that has proven who it is. */
+export interface Listener {
+  service: Account['service']
+  companyIds: readonly number[]
+  receive(event: unknown): void
+}
+
+const changeEvent = (change: Change, service: Account['service']) => ({
+  schema_version: 1,
+  id: randomUUID(),
+  type: `${change.domain}.${change.action}`,
+  doctype: change.doctype,
+  document: service === 'pos' ? String(change.id) : change.key,
+  domain: change.domain,
+  action: change.action,
+  invalidate: [change.domain, 'dashboard'],
+  occurred_at: new Date().toISOString(),
+})
+
+/** What both services share and a reset starts anew. */
+export class World {
+  readonly faults: (Fault & { left: number })[] = []
+  readonly requests: RequestRecord[] = []
+  readonly lifetimes: Lifetimes = {
+    posAccess: 60 * 60,
+    posRefresh: 30 * 24 * 60 * 60,
+    workspaceDevice: 30 * 24 * 60 * 60,
+    qr: 3 * 60,
+    secondFactor: 10 * 60,
+  }
+  /** The live connections that want to know of changes. */
+  readonly listeners = new Set<Listener>()
+  /** Whether live connections are let in. */
+  liveConnections = true
+  browserAccount: Person | null = people[0] ?? null
+
+  private readonly withdrawn = new Map<Person, Set<string>>()
+  private readonly assertions = new Map<string, Assertion>()
+
+  constructor(
+    readonly options: WorldOptions,
+    readonly business: Business,
+  ) {
+    business.onChange?.(change => {
+      for (const listener of this.listeners)
+        if (change.companyId === null || listener.companyIds.includes(change.companyId))
+          listener.receive(changeEvent(change, listener.service))
+    })
+  }
+
+  /** By e-mail address or user name, in any case. */
+  find(name: string): Person | undefined {
+    const wanted = name.trim().toLowerCase()
+    return people.find(person => [person.email, person.username].includes(wanted))
+  }
+
+  get(name: string): Person {
+    const person = this.find(name)
+    if (!person) throw new Error(`There is no account "${name}"`)
+    return person
+  }
+
+  account(person: Person, service: Account['service']): Account {
+    return accountOf(person, service, this.business.companies, this.withdrawn.get(person) ?? new Set())
+  }
+
+  setPermission(person: Person, permission: Permission, granted: boolean): void {
+    const withdrawn = this.withdrawn.get(person) ?? new Set()
+    if (granted) withdrawn.delete(permission)
+    else withdrawn.add(permission)
+    this.withdrawn.set(person, withdrawn)
+  }
+
+  issueAssertion(assertion: Assertion): string {
+    const text = newSecret()
+    this.assertions.set(text, assertion)
+    return text
+  }
+
+  /** An assertion is good for one exchange, whatever comes of it. */
+  takeAssertion(text: string): Assertion | null {
+    const assertion = this.assertions.get(text)
+    this.assertions.delete(text)
+    return assertion && assertion.expires > Date.now() ? assertion : null
+  }
+}

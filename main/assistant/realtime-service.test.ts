@@ -1,0 +1,217 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { type Services, startServices } from '../../local-services/index.ts'
+import type { AppWindow } from '../../platform/index.ts'
+import { createMemoryPlatform } from '../../platform/memory/index.ts'
+import { channels } from '../../shared/channels.ts'
+import type { OrvantaEvent } from '../../shared/realtime.ts'
+import { createConfigReader } from '../core/config.ts'
+import { createHttp, type HttpRequest, type Log, NoAnswerError, systemClock } from '../core/index.ts'
+import { ManualClock } from '../core/manual-clock.ts'
+import { siteSession } from '../gateway/site-session.ts'
+import { AuthService, type DesktopSession, type SecureStore } from '../session/index.ts'
+import { RealtimeService } from './index.ts'
+
+const vynApiUrl = 'https://pos.vyn.test/mobile-app/v1'
+const event: OrvantaEvent = {
+  schema_version: 1,
+  id: 'one',
+  type: 'sales.updated',
+  doctype: 'Sales Invoice',
+  document: '7',
+  domain: 'sales',
+  action: 'updated',
+  invalidate: ['sales'],
+  occurred_at: '2026-03-02T08:00:00Z',
+}
+
+/** What the screens are told. */
+const createScreens = () => {
+  const statuses: string[] = []
+  const events: unknown[] = []
+  const send = (channel: string, payload: unknown) => {
+    if (channel === channels.realtimeStatus) statuses.push(String(payload))
+    if (channel === channels.realtimeEvent) events.push(payload)
+  }
+  const window = { destroyed: false, messages: { send } } as unknown as AppWindow
+  return { statuses, events, liveWindow: () => window }
+}
+
+describe('with the services', () => {
+  let services: Services
+  let unroute: () => void
+  let realtime: RealtimeService
+  let screens: ReturnType<typeof createScreens>
+  let refusals: string[]
+  const patience = { timeout: 10_000 }
+
+  beforeAll(async () => {
+    services = await startServices({ today: '2026-03-31' })
+    unroute = services.route()
+  })
+  afterAll(async () => {
+    unroute()
+    await services.stop()
+  })
+  beforeEach(() => {
+    services.switches.reset()
+    screens = createScreens()
+    refusals = []
+    const outside = { http: createHttp(), clock: systemClock, log: () => {} }
+    realtime = new RealtimeService(screens.liveWindow, reason => refusals.push(reason), vynApiUrl, outside)
+  })
+  afterEach(() => realtime.disconnect())
+
+  const signIn = async (provider: string): Promise<DesktopSession> => {
+    const { facts, opener } = createMemoryPlatform()
+    const store = { deviceId: async () => crypto.randomUUID(), saveSession: async () => {} } as unknown as SecureStore
+    const outside = { http: createHttp(), clock: systemClock, log: () => {} }
+    const auth = new AuthService({ ...outside, store, config: createConfigReader(facts), facts, opener })
+    const siteUrl = services.workspaces[0]
+    const outcome = await auth.login({ provider, username: 'mara', password: services.password, siteUrl } as never)
+    if (outcome.kind !== 'authenticated') throw new Error('A session was expected')
+    return outcome.session
+  }
+  const status = () => expect.poll(() => screens.statuses.at(-1), patience)
+
+  it.each([
+    ['vyn', /^\d+$/],
+    ['erpnext', /^SINV-/],
+  ])('tells what happens at %s, also after the connection broke', async (provider, document) => {
+    const { switches } = services
+    realtime.connect(await signIn(provider))
+    await status().toBe('live')
+    expect(screens.statuses).toEqual(['offline', 'connecting', 'live'])
+
+    expect(switches.push({ ...event, more: 'kept' })).toBe(1)
+    switches.push({ ...event, schema_version: 2 })
+    await expect.poll(() => screens.events, patience).toEqual([{ ...event, more: 'kept' }])
+    switches.change('sales', 'SINV-2026-00001', { remarks: 'Ring once' })
+    await expect.poll(() => screens.events, patience).toHaveLength(2)
+    expect(screens.events[1]).toMatchObject({
+      doctype: 'Sales Invoice',
+      document: expect.stringMatching(document),
+      action: 'updated',
+    })
+
+    switches.setLiveConnections(false)
+    await status().toBe('reconnecting')
+    switches.setLiveConnections(true)
+    await status().toBe('live')
+    switches.push(event)
+    await expect.poll(() => screens.events, patience).toHaveLength(3)
+
+    realtime.disconnect()
+    await expect.poll(() => switches.push(event), patience).toBe(0)
+    expect(screens.statuses.at(-1)).toBe('offline')
+    expect(screens.events).toHaveLength(3)
+    expect(refusals).toEqual([])
+  })
+
+  it.each([
+    ['vyn', ['vyn-realtime-auth-rejected']],
+    // A workspace's session is renewed by other means.
+    ['erpnext', []],
+  ])('says once that %s refuses the credentials', async (provider, expected) => {
+    realtime.connect(await signIn(provider))
+    await status().toBe('live')
+    services.switches.endTokens('mara', 'all')
+    services.switches.setLiveConnections(false)
+    services.switches.setLiveConnections(true)
+    await status().toBe('expired')
+    expect(refusals).toEqual(expected)
+  })
+})
+
+describe('without them', () => {
+  const session: DesktopSession = {
+    ...siteSession,
+    backend: 'vyn',
+    vyn: {
+      access_token: 'a',
+      refresh_token: 'r',
+      session_id: 's',
+      device_id: 'd',
+      expires_at: '',
+      refresh_expires_at: '',
+      business_id: 7,
+      locations: [],
+    },
+  }
+  const discovery = {
+    protocol: 'pusher-v7',
+    app_key: 'abcdefgh',
+    host: 'pos.vyn.test',
+    port: 443,
+    secure: true,
+    path: '/app',
+    auth_endpoint: '/mobile-app/v1/realtime/auth',
+    channel: 'private-business.7',
+    event: 'orvanta.event',
+  }
+
+  /** `answer` is a status, or what the discovery says; null stands for no answer. */
+  const start = async (answer: number | object | null, given = session) => {
+    const screens = createScreens()
+    const clock = new ManualClock()
+    const requests: HttpRequest[] = []
+    const refusals: string[] = []
+    const http = async (request: HttpRequest) => {
+      requests.push(request)
+      if (answer === null) throw new NoAnswerError('unreachable')
+      const body = typeof answer === 'number' ? undefined : { ok: true, data: answer }
+      const status = typeof answer === 'number' ? answer : 200
+      return { status, headers: new Headers(), bytes: new Uint8Array(), json: () => body }
+    }
+    const logged: Record<string, unknown>[] = []
+    const log: Log = (_level, _message, context = {}) => void logged.push(context)
+    const outside = { http, clock, log }
+    const realtime = new RealtimeService(screens.liveWindow, reason => refusals.push(reason), vynApiUrl, outside)
+    realtime.connect(given)
+    await clock.pass(0)
+    return { ...screens, clock, logged, realtime, refusals, requests }
+  }
+
+  it('tries again ever later, then every five minutes, until it is told to stop', async () => {
+    const { clock, logged, realtime, requests, statuses } = await start(null)
+    const discoveries = () => requests.filter(request => request.method === 'GET').length
+    for (const longest of [1_000, 2_000, 4_000, 8_000, 16_000, 30_000]) {
+      const wait = Number(logged.at(-1)?.retryInMs)
+      expect(wait).toBeGreaterThanOrEqual(longest * 0.75)
+      expect(wait).toBeLessThanOrEqual(longest)
+      expect(statuses.at(-1)).toBe('reconnecting')
+      await clock.pass(wait)
+    }
+    expect(discoveries()).toBe(7)
+    for (const tries of [8, 9]) {
+      expect(statuses.at(-1)).toBe('offline')
+      await clock.pass(5 * 60_000)
+      expect(discoveries()).toBe(tries)
+    }
+    realtime.disconnect()
+    expect(clock.waits).toEqual([])
+  })
+
+  it.each([
+    ['a refused token', 401, 'expired', 1],
+    ['an unknown address', 404, 'offline', 0],
+    ['another host', { ...discovery, host: 'elsewhere.test' }, 'offline', 0],
+    ['another port', { ...discovery, port: 8443 }, 'offline', 0],
+    ['a short key', { ...discovery, app_key: 'abcdefg' }, 'offline', 0],
+    ['another business', { ...discovery, business_id: 8 }, 'offline', 0],
+    ['another business’s channel', { ...discovery, channel: 'private-business.8' }, 'offline', 0],
+    ['a personal channel of nobody', { ...discovery, vyn_ai_channel: 'private-business.7.user.3' }, 'offline', 0],
+  ])('ends on %s', async (_what, answer, status, refused) => {
+    const { clock, refusals, requests, statuses } = await start(answer)
+    await clock.pass(10 * 60_000)
+    expect(statuses.at(-1)).toBe(status)
+    expect(refusals).toHaveLength(refused)
+    expect(requests.filter(request => request.method === 'GET')).toHaveLength(1)
+  })
+
+  it('has no use for a session without credentials', async () => {
+    const { refusals, requests, statuses } = await start(null, { ...session, vyn: undefined })
+    expect(statuses.at(-1)).toBe('expired')
+    expect(refusals).toEqual(['vyn-session-invalid'])
+    expect(requests).toEqual([])
+  })
+})

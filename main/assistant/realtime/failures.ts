@@ -1,0 +1,42 @@
+import { isRecord } from '../../../shared/checks.ts'
+import { NoAnswerError } from '../../core/index.ts'
+
+/** The service answered, and not with what it was asked for. */
+export class RefusedAnswerError extends Error {
+  override readonly name = 'RefusedAnswerError'
+
+  constructor(
+    readonly status: number,
+    readonly body: unknown,
+  ) {
+    super(`The service answered ${status}`)
+  }
+}
+
+/** Connections report failures as records of their own, with the status in the record or in its "error". */
+const responseStatus = (failure: unknown): number | undefined => {
+  if (!isRecord(failure)) return undefined
+  if (typeof failure.status === 'number') return failure.status
+  return isRecord(failure.error) && typeof failure.error.status === 'number' ? failure.error.status : undefined
+}
+
+/** In capitals; empty when there is none. */
+const responseCode = (failure: unknown): string => {
+  const find = (value: unknown): string => {
+    if (!isRecord(value)) return ''
+    return typeof value.code === 'string' && value.code !== '' ? value.code : find(value.error) || find(value.data)
+  }
+  return find(failure instanceof RefusedAnswerError ? failure.body : failure).toUpperCase()
+}
+
+/** The credentials themselves were refused: renewed ones may do. */
+export const isAuthenticationRejection = (failure: unknown): boolean => {
+  const status = responseStatus(failure)
+  return status === 401 || (status === 403 && ['SESSION_INVALID', 'DEVICE_MISMATCH'].includes(responseCode(failure)))
+}
+
+/** The same request may succeed later. */
+export const isTransientHttpFailure = (failure: unknown): boolean => {
+  if (failure instanceof NoAnswerError) return failure.reason !== 'redirect' && failure.reason !== 'too-large'
+  return failure instanceof RefusedAnswerError && ([408, 425, 429].includes(failure.status) || failure.status >= 500)
+}

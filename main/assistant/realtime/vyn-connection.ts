@@ -1,0 +1,254 @@
+import type PusherClient from 'pusher-js'
+import type { ChannelAuthorizationCallback } from 'pusher-js'
+import type { Stop } from '../../../platform/index.ts'
+import { type Clock, errorName, type Http, type HttpRequest, type Log } from '../../core/index.ts'
+import type { VynProof } from '../../session/index.ts'
+import type { ConnectionListener } from './connection-listener.ts'
+import { isAuthenticationRejection, isTransientHttpFailure, RefusedAnswerError } from './failures.ts'
+import {
+  BUSINESS_EVENT,
+  type VynRealtimeConfig,
+  vynEnvelopeData,
+  vynRealtimeConfig,
+  vynRealtimePath,
+} from './vyn-realtime-config.ts'
+import type { VynFailureKind, VynTelemetry } from './vyn-telemetry.ts'
+
+const VYN_RETRY_BASE_MS = 1_000
+const VYN_RETRY_MAX_MS = 30_000
+const VYN_RETRY_LIMIT = 6
+const VYN_RETRY_SLOW_MS = 5 * 60_000
+const TIMEOUT = 15_000
+
+/** Before the nth fast retry: twice as long each time, shortened by up to a quarter so that not all come at once. */
+const vynRetryDelay = (n: number): number =>
+  Math.round(Math.min(VYN_RETRY_MAX_MS, VYN_RETRY_BASE_MS * 2 ** (n - 1)) * (0.75 + Math.random() / 4))
+
+const vynProofHeaders = (proof: VynProof): Record<string, string> => ({
+  Authorization: `Bearer ${proof.access_token}`,
+  Accept: 'application/json',
+  'X-Mobile-Session-ID': proof.session_id,
+  'X-Device-ID': proof.device_id,
+  ...(proof.business_id > 0 && { 'X-Business-ID': String(proof.business_id) }),
+})
+
+export interface VynConnectionListener extends ConnectionListener {
+  /** The service refused the credentials, and this connection has ended. Told once. */
+  refused(reason: string): void
+}
+
+export interface VynConnectionServices {
+  http: Http
+  clock: Clock
+  log: Log
+  telemetry: VynTelemetry
+}
+
+/**
+ * The live connection to the Vyn POS service with one set of credentials. It is found anew for every attempt. While it
+ * fails it tries again, first soon, then every five minutes; it ends when it is closed, when the credentials are
+ * refused and when the service says something unusable.
+ */
+export class VynConnection {
+  private pusher: PusherClient | null = null
+  private ended = false
+  private vynRetryAttempt = 0
+  private stopRetryTimer: Stop | null = null
+  private readonly requests = new AbortController()
+  private readonly headers: Record<string, string>
+
+  constructor(
+    /** Scheme, host and port of the service. */
+    private readonly origin: string,
+    private readonly proof: VynProof,
+    private readonly listener: VynConnectionListener,
+    private readonly outside: VynConnectionServices,
+  ) {
+    this.headers = vynProofHeaders(proof)
+    outside.telemetry.prepareVynTelemetry(`${origin}${vynRealtimePath}/telemetry`, this.headers)
+    void this.connectVyn(false)
+  }
+
+  close(): void {
+    this.ended = true
+    this.requests.abort()
+    this.stopRetryTimer?.()
+    this.stopRetryTimer = null
+    this.teardownVynConnection()
+  }
+
+  private async connectVyn(reconnect: boolean): Promise<void> {
+    this.outside.telemetry.recordVynConnectionAttempt(reconnect)
+    try {
+      const body = await this.exchange({ method: 'GET', url: `${this.origin}${vynRealtimePath}` })
+      const config = vynRealtimeConfig(body, this.proof.business_id, new URL(this.origin).hostname)
+      const { default: Pusher } = await import('pusher-js')
+      if (!this.ended) this.open(Pusher, config)
+    } catch (failure) {
+      this.classify(failure, 'connection', {
+        transient: 'Vyn realtime discovery failed',
+        final: 'Vyn returned an unusable realtime configuration',
+      })
+    }
+  }
+
+  private open(Pusher: typeof PusherClient, { appKey, host, channel: name }: VynRealtimeConfig): void {
+    const { log, telemetry } = this.outside
+    const pusher: PusherClient = new Pusher(appKey, {
+      cluster: 'mt1',
+      wsHost: host,
+      wsPort: 443,
+      wssPort: 443,
+      forceTLS: true,
+      enabledTransports: ['ws'],
+      enableStats: false,
+      channelAuthorization: {
+        customHandler: ({ socketId, channelName }, answer) => {
+          void this.authorize(pusher, { socket_id: socketId, channel_name: channelName }, answer)
+        },
+      },
+    })
+    this.pusher = pusher
+    /** A client that was replaced still reports its own end. */
+    const whileCurrent =
+      <T extends unknown[]>(act: (...details: T) => void) =>
+      (...details: T) => {
+        if (this.pusher === pusher) act(...details)
+      }
+
+    pusher.connection.bind(
+      'state_change',
+      whileCurrent(({ previous, current }: { previous?: string; current: string }) => {
+        if (current === 'connected') {
+          // Nothing is told before the channel has been joined.
+          log('info', 'Vyn realtime transport connected')
+          return
+        }
+        // The client gives up for good in these two states.
+        if (current === 'failed' || current === 'disconnected') {
+          this.scheduleVynRetry('Vyn realtime connection failed')
+          return
+        }
+        const initial = previous === undefined || previous === 'initialized'
+        if (current === 'connecting' && !initial) telemetry.recordVynConnectionAttempt(true)
+        this.listener.status(initial ? 'connecting' : 'reconnecting')
+      }),
+    )
+    pusher.connection.bind(
+      'error',
+      whileCurrent((failure: unknown) => {
+        if (isAuthenticationRejection(failure)) {
+          this.signalVynAuthExpired('vyn-realtime-auth-rejected')
+          return
+        }
+        telemetry.recordVynFailure('connection')
+        this.listener.status('reconnecting')
+        log('warn', 'Vyn realtime connection failed', { name: errorName(failure) })
+      }),
+    )
+
+    const channel = pusher.subscribe(name)
+    channel.bind(
+      'pusher:subscription_succeeded',
+      whileCurrent(() => {
+        this.vynRetryAttempt = 0
+        this.listener.status('live')
+        log('info', 'Vyn realtime connected')
+      }),
+    )
+    channel.bind(
+      'pusher:subscription_error',
+      whileCurrent((failure: unknown) => {
+        if (isAuthenticationRejection(failure)) this.signalVynAuthExpired('vyn-realtime-auth-rejected')
+        else this.scheduleVynRetry('Vyn realtime subscription failed')
+      }),
+    )
+    channel.bind(
+      BUSINESS_EVENT,
+      whileCurrent((event: unknown) => this.listener.event(event)),
+    )
+  }
+
+  /** Has the service sign for the channel that the client wants to join. */
+  private async authorize(
+    pusher: PusherClient,
+    body: { socket_id: string; channel_name: string },
+    answer: ChannelAuthorizationCallback,
+  ): Promise<void> {
+    try {
+      const url = `${this.origin}${vynRealtimePath}/auth`
+      const { auth } = vynEnvelopeData(await this.exchange({ method: 'POST', url, body }))
+      if (typeof auth !== 'string' || auth === '') throw new Error('Vyn returned an invalid realtime authorization.')
+      if (this.pusher !== pusher) throw new Error('Vyn realtime authorization was cancelled.')
+      answer(null, { auth })
+    } catch (failure) {
+      if (this.pusher === pusher)
+        this.classify(failure, 'authentication', {
+          transient: 'Vyn realtime authorization failed',
+          final: 'Vyn realtime authorization was rejected',
+        })
+      answer(failure instanceof Error ? failure : new Error('Vyn realtime authorization failed.'), null)
+    }
+  }
+
+  private async exchange(request: Pick<HttpRequest, 'method' | 'url' | 'body'>): Promise<unknown> {
+    const { headers, requests } = this
+    const answer = await this.outside.http({ ...request, headers, timeout: TIMEOUT, signal: requests.signal })
+    if (answer.status < 200 || answer.status > 299) throw new RefusedAnswerError(answer.status, answer.json())
+    return answer.json()
+  }
+
+  private classify(
+    failure: unknown,
+    kind: 'connection' | 'authentication',
+    message: { transient: string; final: string },
+  ): void {
+    if (this.ended) return
+    if (isAuthenticationRejection(failure)) this.signalVynAuthExpired('vyn-realtime-auth-rejected')
+    else if (isTransientHttpFailure(failure)) this.scheduleVynRetry(message.transient, kind)
+    else {
+      this.outside.telemetry.recordVynFailure(kind === 'connection' ? 'unknown' : kind)
+      this.stopVynRecovery(message.final)
+    }
+  }
+
+  private scheduleVynRetry(message: string, failure: VynFailureKind = 'connection'): void {
+    // One breakdown is often reported twice.
+    if (this.ended || this.stopRetryTimer) return
+    const { clock, log, telemetry } = this.outside
+    telemetry.recordVynFailure(failure)
+    this.teardownVynConnection()
+    const exhausted = this.vynRetryAttempt === VYN_RETRY_LIMIT
+    if (!exhausted) this.vynRetryAttempt++
+    const retryInMs = exhausted ? VYN_RETRY_SLOW_MS : vynRetryDelay(this.vynRetryAttempt)
+    this.listener.status(exhausted ? 'offline' : 'reconnecting')
+    log('warn', exhausted ? 'Vyn realtime recovery attempts exhausted; retrying slowly' : message, {
+      attempt: this.vynRetryAttempt,
+      retryInMs,
+    })
+    this.stopRetryTimer = clock.after(retryInMs, () => {
+      this.stopRetryTimer = null
+      void this.connectVyn(true)
+    })
+  }
+
+  private stopVynRecovery(message: string): void {
+    this.close()
+    this.listener.status('offline')
+    this.outside.log('warn', message)
+  }
+
+  private signalVynAuthExpired(reason: string): void {
+    if (this.ended) return
+    this.outside.telemetry.recordVynFailure('authentication')
+    this.close()
+    this.listener.status('expired')
+    this.listener.refused(reason)
+  }
+
+  private teardownVynConnection(): void {
+    const { pusher } = this
+    this.pusher = null
+    pusher?.disconnect()
+  }
+}

@@ -1,0 +1,79 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, open, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+
+/** A file is there, or it isn't, or it can't be read: three cases that callers tell apart. */
+export type StoredFile =
+  { kind: 'content'; text: string } | { kind: 'missing' } | { kind: 'unreadable'; reason: string }
+
+/** A small state file: replaced whole, by one write after the other, readable by its owner alone. */
+export class StateFile {
+  private queue: Promise<unknown> = Promise.resolve()
+
+  constructor(readonly path: string) {}
+
+  async read(): Promise<StoredFile> {
+    try {
+      return { kind: 'content', text: await readFile(this.path, 'utf8') }
+    } catch (failure) {
+      const code = (failure as NodeJS.ErrnoException).code
+      return code === 'ENOENT' ? { kind: 'missing' } : { kind: 'unreadable', reason: code ?? String(failure) }
+    }
+  }
+
+  /** Everything that reads and then writes goes through here, so that no change is lost between the two. */
+  exclusive<T>(work: () => Promise<T>): Promise<T> {
+    const next = this.queue.then(work, work)
+    this.queue = next.catch(() => undefined)
+    return next
+  }
+
+  /** Writes beside, flushes, renames. Call it inside `exclusive`. */
+  async replace(text: string): Promise<void> {
+    await mkdir(dirname(this.path), { recursive: true })
+    const beside = `${this.path}.tmp`
+    const file = await open(beside, 'w', 0o600)
+    try {
+      await file.chmod(0o600)
+      await file.writeFile(text)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(beside, this.path)
+  }
+}
+
+const unlessMissing = async <T>(work: Promise<T>): Promise<T | null> => {
+  try {
+    return await work
+  } catch (failure) {
+    if ((failure as NodeJS.ErrnoException).code === 'ENOENT') return null
+    throw failure
+  }
+}
+
+/**
+ * Saves a document where the user wants it: whole or not at all. A new file is for its owner alone; one that is
+ * replaced keeps its rights, and a link goes on pointing to it.
+ */
+export const writeChosenFile = async (path: string, content: string | Uint8Array): Promise<void> => {
+  const target = (await unlessMissing(realpath(path))) ?? path
+  const replaced = await unlessMissing(stat(target))
+  if (replaced && !replaced.isFile()) return writeFile(target, content)
+  const beside = join(dirname(target), `.orvanta-${randomUUID()}.tmp`)
+  try {
+    const file = await open(beside, 'wx', 0o600)
+    try {
+      await file.writeFile(content)
+      if (replaced) await file.chmod(replaced.mode & 0o777)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(beside, target)
+  } catch (failure) {
+    await rm(beside, { force: true })
+    throw failure
+  }
+}

@@ -1,0 +1,114 @@
+/** One exchange with a server. Sending never follows a redirect to another origin: credentials stay where they belong. */
+export interface HttpRequest {
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  url: string
+  headers?: Record<string, string>
+  /** A record or list is sent as JSON, anything else as it is. */
+  body?: unknown
+  timeout: number
+  /** The largest answer that is read, in bytes. */
+  maximumBytes?: number
+  signal?: AbortSignal
+}
+
+export interface HttpResponse {
+  status: number
+  headers: Headers
+  bytes: Uint8Array<ArrayBuffer>
+  /** The body read as JSON; undefined when it is none. */
+  json(): unknown
+}
+
+/** No answer was had: no network, a refused connection, a time-out, an answer cut off or too large. */
+export class NoAnswerError extends Error {
+  override readonly name = 'NoAnswerError'
+  constructor(
+    readonly reason: 'timeout' | 'aborted' | 'unreachable' | 'too-large' | 'redirect',
+    options?: ErrorOptions,
+  ) {
+    super(`No answer: ${reason}`, options)
+  }
+}
+
+/** Any HTTP status resolves; only a missing answer rejects, with `NoAnswerError`. */
+export type Http = (request: HttpRequest) => Promise<HttpResponse>
+
+const DEFAULT_MAXIMUM_BYTES = 64 * 1024 * 1024
+const MAXIMUM_REDIRECTS = 5
+
+const isRaw = (body: unknown): body is NonNullable<RequestInit['body']> =>
+  typeof body === 'string' || body instanceof Uint8Array || body instanceof FormData || body instanceof URLSearchParams
+
+const readBounded = async (response: Response, maximum: number): Promise<Uint8Array<ArrayBuffer>> => {
+  const declared = Number(response.headers.get('content-length') ?? 0)
+  if (declared > maximum) {
+    await response.body?.cancel()
+    throw new NoAnswerError('too-large')
+  }
+  const pieces: Uint8Array[] = []
+  let size = 0
+  for await (const piece of response.body ?? []) {
+    size += piece.length
+    if (size > maximum) throw new NoAnswerError('too-large')
+    pieces.push(piece)
+  }
+  const bytes = new Uint8Array(size)
+  let at = 0
+  for (const piece of pieces) {
+    bytes.set(piece, at)
+    at += piece.length
+  }
+  return bytes
+}
+
+export const createHttp =
+  (send: typeof fetch = fetch): Http =>
+  async request => {
+    const timer = AbortSignal.timeout(request.timeout)
+    const signal = request.signal ? AbortSignal.any([timer, request.signal]) : timer
+    const headers = new Headers(request.headers)
+    let body: RequestInit['body']
+    if (request.body !== undefined) {
+      if (isRaw(request.body)) body = request.body
+      else {
+        body = JSON.stringify(request.body)
+        if (!headers.has('content-type')) headers.set('content-type', 'application/json')
+      }
+    }
+    try {
+      let url = request.url
+      const method: string = request.method
+      for (let hop = 0; ; hop++) {
+        const response = await send(url, { method, headers, body, signal, redirect: 'manual' })
+        const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
+        if (location !== null) {
+          await response.body?.cancel()
+          const next = new URL(location, url)
+          const repeats = response.status === 307 || response.status === 308 || method === 'GET'
+          // A write that would become a read has not been done; saying so beats a false success.
+          if (next.origin !== new URL(request.url).origin || !repeats || hop === MAXIMUM_REDIRECTS)
+            throw new NoAnswerError('redirect')
+          url = next.href
+          continue
+        }
+        const bytes = await readBounded(response, request.maximumBytes ?? DEFAULT_MAXIMUM_BYTES)
+        return {
+          status: response.status,
+          headers: response.headers,
+          bytes,
+          json() {
+            try {
+              return JSON.parse(new TextDecoder().decode(bytes))
+            } catch {
+              return undefined
+            }
+          },
+        }
+      }
+    } catch (failure) {
+      if (failure instanceof NoAnswerError) throw failure
+      if (timer.aborted) throw new NoAnswerError('timeout', { cause: failure })
+      if (request.signal?.aborted) throw new NoAnswerError('aborted', { cause: failure })
+      throw new NoAnswerError('unreachable', { cause: failure })
+    }
+  }

@@ -1,0 +1,22 @@
+// What every feature of the main process may use of the core. Start-up (start.ts) is not among it.
+export { type Clock, systemClock } from './clock.ts'
+export {
+  assertAuthProviderEnabled,
+  type ConfigReader,
+  OAUTH_AUTH_PROVIDERS,
+  PASSWORD_AUTH_PROVIDERS,
+  QR_AUTH_PROVIDERS,
+} from './config.ts'
+export { StateFile, type StoredFile, writeChosenFile } from './files.ts'
+export { createHttp, type Http, type HttpRequest, type HttpResponse, NoAnswerError } from './http.ts'
+export { backgroundLaunch } from './launch.ts'
+export { errorName, errorText, type Log } from './log.ts'
+export {
+  type HandlerOptions,
+  type LiveWindow,
+  noInput,
+  type Requests,
+  sendEvent,
+  unread,
+} from './requests.ts'
+export { registerWindowControls } from './window-controls.ts'

@@ -1,0 +1,51 @@
+// The entry of the main process, and the one place that chooses the platform.
+import { readFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { createLinuxPlatform } from '../../platform/linux/index.ts'
+import { settings } from '../../shared/settings.ts'
+import { backgroundLaunch } from './launch.ts'
+import { createProcessLog, errorText } from './log.ts'
+
+const log = createProcessLog()
+process.on('unhandledRejection', failure => {
+  log('error', 'Something failed that nobody waited for', { error: errorText(failure) })
+})
+
+// This file is compiled to dist/main/main.js.
+const applicationRoot = resolve(import.meta.dirname, '../..')
+const { version } = JSON.parse(readFileSync(join(applicationRoot, 'package.json'), 'utf8')) as { version: string }
+
+const packageFile = process.env[settings.packageVariable]
+// Of this start alone: what we start is no package, or names itself.
+delete process.env[settings.packageVariable]
+
+let exitCode = 0
+const platform = await createLinuxPlatform({
+  version,
+  applicationRoot,
+  packaged: packageFile !== undefined,
+  installation: packageFile ? { packageFile, feed: settings.updateFeed, key: settings.updateKey } : undefined,
+  command: packageFile ? [packageFile] : undefined,
+  // A development run names here how the browser reaches the services on this machine.
+  browserArguments: packageFile ? [] : (JSON.parse(process.env.ORVANTA_BROWSER_FLAGS || '[]') as string[]),
+  log,
+  exit: code => process.exit(code || exitCode),
+})
+
+// The browser takes longest to start, so it begins before the rest of the application is even read.
+const { facts, life, windows } = platform
+// Starting up asks for the same again, and tells of a failure.
+const isFirst = await life.claimSingleInstance().catch(() => false)
+if (isFirst && !backgroundLaunch(facts.arguments)) {
+  windows.prepare()
+  // Reading the rest keeps this process busy; the browser's window must not come before it is expected.
+  await life.ready().catch(() => undefined)
+}
+
+const { runApplication } = await import('./start.ts')
+await runApplication(platform, {
+  log,
+  onFailure: () => {
+    exitCode = 1
+  },
+})

@@ -1,0 +1,103 @@
+import type { AppWindow, Sender, Stop } from '../../platform/index.ts'
+import { channels, type EventKey, type OneWayKey, type RequestKey, requestChannels } from '../../shared/channels.ts'
+import type { Gets, Payload } from '../../shared/messages.ts'
+
+type Answer<K extends RequestKey> = Gets<K> | Promise<Gets<K>>
+
+export interface HandlerOptions {
+  /** Serve only the top frame of the main window; anyone else is refused with this sentence. */
+  mainFrameOnly?: string
+}
+
+/** Where features register what they answer. Each request has one handler. */
+export interface Requests {
+  /** `read` turns what the screens sent into the handler's input, or fails with the sentence for the user. */
+  handle<K extends RequestKey, T>(
+    key: K,
+    read: (value: unknown) => T,
+    act: (input: T, from: Sender) => Answer<K>,
+    options?: HandlerOptions,
+  ): Stop
+  /** For the one-way channels. Only the top frame of the main window is heard; a listener that fails stays silent. */
+  listen(key: OneWayKey, listener: (value: unknown, from: Sender) => void): Stop
+}
+
+/** The main window while it exists; what is sent without one is dropped. */
+export type LiveWindow = () => AppWindow | null
+
+/** For requests that take no input and don't look at what was sent. */
+export const noInput = (): void => undefined
+
+/** For handlers that check their input themselves, after a wait or against the session. */
+export const unread = (value: unknown): unknown => value
+
+export const sendEvent = <K extends EventKey>(
+  liveWindow: LiveWindow,
+  key: K,
+  ...payload: Payload<K> extends void ? [] : [Payload<K>]
+): void => {
+  const window = liveWindow()
+  if (window && !window.destroyed) window.messages.send(channels[key], ...(payload as [] | [unknown]))
+}
+
+export class RequestRegistry implements Requests {
+  private readonly handlers = new Map<string, (from: Sender, value: unknown) => unknown>()
+  private readonly listeners = new Map<string, (from: Sender, value: unknown) => void>()
+
+  constructor(private readonly liveWindow: LiveWindow) {}
+
+  handle<K extends RequestKey, T>(
+    key: K,
+    read: (value: unknown) => T,
+    act: (input: T, from: Sender) => Answer<K>,
+    options: HandlerOptions = {},
+  ): Stop {
+    const channel = requestChannels[key]
+    if (this.handlers.has(channel)) throw new Error(`${channel} has a handler already`)
+    const handler = (from: Sender, value: unknown) => {
+      if (options.mainFrameOnly !== undefined && !this.isMainFrame(from)) throw new Error(options.mainFrameOnly)
+      return act(read(value), from)
+    }
+    this.handlers.set(channel, handler)
+    return () => {
+      if (this.handlers.get(channel) === handler) this.handlers.delete(channel)
+    }
+  }
+
+  listen(key: OneWayKey, listener: (value: unknown, from: Sender) => void): Stop {
+    const channel = channels[key]
+    const hear = (from: Sender, value: unknown) => {
+      if (this.isMainFrame(from)) listener(value, from)
+    }
+    this.listeners.set(channel, hear)
+    return () => {
+      if (this.listeners.get(channel) === hear) this.listeners.delete(channel)
+    }
+  }
+
+  /** Serves the messages of a window; start-up calls it for the main window alone. */
+  attach(window: AppWindow): Stop {
+    const stops = [
+      window.messages.onRequest(async (from, channel, ...value) => {
+        const handler = this.handlers.get(channel)
+        if (!handler) throw new Error('This request is not available.')
+        return handler(from, value[0])
+      }),
+      window.messages.onSignal((from, channel, value) => {
+        try {
+          this.listeners.get(channel)?.(from, value)
+        } catch {
+          // One-way messages are audio: what is refused is dropped, and nobody waits to hear why.
+        }
+      }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }
+
+  private isMainFrame(from: Sender): boolean {
+    const window = this.liveWindow()
+    return window !== null && !window.destroyed && from.window === window && from.mainFrame
+  }
+}

@@ -1,0 +1,310 @@
+import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
+import type { Platform } from '../../platform/index.ts'
+import { settings } from '../../shared/settings.ts'
+import type { ShortcutCommand } from '../../shared/shortcuts.ts'
+import {
+  type BackgroundAiRuntime,
+  createApprovalRuntime,
+  createBackgroundAiRuntime,
+  createDocumentWorkNotifications,
+} from '../approvals/index.ts'
+import { RealtimeService, VynAiService } from '../assistant/index.ts'
+import { createComputerControl, registerComputerControlIpc } from '../computer-control/index.ts'
+import { DocumentOutputs, registerDocumentOutput } from '../document-output/index.ts'
+import { ApiClient, DashboardCache, registerChosenFiles } from '../gateway/index.ts'
+import { AuthService, registerAccountDeletion, registerIpc, SecureStore } from '../session/index.ts'
+import { UpdateService } from '../updates/index.ts'
+import {
+  AudioSessionArbiter,
+  createVoiceShortcutRuntime,
+  registerLiveVoiceIpc,
+  registerVoiceIpc,
+  VoiceEngine,
+  VoiceModelStore,
+  VoiceNoteStore,
+} from '../voice/index.ts'
+import { RENDERER_SCHEME, registerRendererProtocol, withPolicy } from './bundle.ts'
+import { type Clock, systemClock } from './clock.ts'
+import { type ConfigReader, createConfigReader, effectiveReleaseChannel } from './config.ts'
+import { StateFile } from './files.ts'
+import { createHttp, type Http } from './http.ts'
+import { backgroundLaunch, deepLinkOf, LINK_SCHEME } from './launch.ts'
+import { errorText, type Log } from './log.ts'
+import { MainWindow } from './main-window.ts'
+import { createApplicationMenuTemplate } from './menu.ts'
+import { noInput, RequestRegistry, sendEvent } from './requests.ts'
+
+/** What the application takes from outside beside the platform. */
+export interface Surroundings {
+  log: Log
+  clock?: Clock
+  http?: Http
+  /** Told that starting up has failed, before the application quits for it. */
+  onFailure?: () => void
+}
+
+interface Application {
+  platform: Platform
+  log: Log
+  clock: Clock
+  http: Http
+  config: ConfigReader
+  auth: AuthService
+  requests: RequestRegistry
+  mainWindow: MainWindow
+  /** Where the compiled code lies: the folders "main", "renderer" and "bridge". */
+  codeFolder: string
+  handleDeepLink(argv: readonly string[]): void
+  setBackgroundAi(runtime: BackgroundAiRuntime): void
+}
+
+/** The whole life of one start. Resolves when starting up has ended: well, badly, or because another instance runs. */
+export const runApplication = async (
+  platform: Platform,
+  { log, clock = systemClock, http = createHttp(), onFailure }: Surroundings,
+): Promise<void> => {
+  const { facts, life, opener } = platform
+  const config = createConfigReader(facts)
+  const codeFolder = join(facts.applicationRoot, 'dist')
+  let backgroundAi: BackgroundAiRuntime | null = null
+
+  const store = new SecureStore({
+    file: new StateFile(join(facts.userData, 'orvanta-session.json')),
+    vault: platform.vault,
+    clock,
+    log,
+  })
+  const auth = new AuthService({ store, config, http, clock, log, facts, opener })
+  const requests: RequestRegistry = new RequestRegistry(() => mainWindow.live())
+  const mainWindow = new MainWindow({
+    facts,
+    windows: platform.windows,
+    opener,
+    clock,
+    log,
+    bridgeScript: join(codeFolder, 'bridge', 'bridge.js'),
+    icon: join(facts.applicationRoot, 'build', 'icon.png'),
+    connect: window => requests.attach(window),
+  })
+  const handleDeepLink = (argv: readonly string[]): void => {
+    const link = deepLinkOf(argv)
+    if (link !== undefined) auth.receiveDeepLink(link)
+  }
+
+  platform.screens.registerScheme(RENDERER_SCHEME)
+  life.onAllWindowsClosed(() => {
+    if (facts.os !== 'macos' && !backgroundAi?.keepsProcessAlive()) life.quit()
+  })
+  try {
+    if (!(await life.claimSingleInstance())) {
+      life.quit()
+      return
+    }
+    life.onSecondInstance(argv => {
+      handleDeepLink(argv)
+      if (!backgroundLaunch(argv)) mainWindow.show()
+    })
+    life.onOpenUrl(url => auth.receiveDeepLink(url))
+    await life.ready()
+    await startApplication({
+      platform,
+      log,
+      clock,
+      http,
+      config,
+      auth,
+      requests,
+      mainWindow,
+      codeFolder,
+      handleDeepLink,
+      setBackgroundAi: runtime => {
+        backgroundAi = runtime
+      },
+    })
+  } catch (failure) {
+    log('error', 'Application startup failed', { error: errorText(failure) })
+    onFailure?.()
+    life.quit()
+  }
+}
+
+/**
+ * Builds every service in the order in which they need each other. All requests have their handler before the window
+ * exists, and what must end in order is registered for the end as soon as it exists.
+ */
+const startApplication = async (application: Application): Promise<void> => {
+  const { platform, log, clock, http, config, auth, requests, mainWindow, codeFolder } = application
+  const { facts, life, opener, screens } = platform
+  const liveWindow = mainWindow.live
+  const showMainWindow = mainWindow.show
+
+  if (facts.os === 'windows') life.setApplicationId(settings.windowsApplicationId)
+  // The system's register of links can be slow, and nothing below depends on it.
+  life.registerLinks(LINK_SCHEME).catch(failure => {
+    log('warn', 'Orvanta links could not be registered with the system', { error: errorText(failure) })
+  })
+  life.setAbout({
+    name: 'Orvanta',
+    version: facts.version,
+    owner: `© ${new Date(clock.now()).getFullYear()} ${settings.makerName}`,
+  })
+  screens.rewriteHeaders(withPolicy)
+  registerRendererProtocol(screens, join(codeFolder, 'renderer'), log)
+
+  const api = new ApiClient({ http, log, vynApiUrl: () => config().vynApiUrl })
+  const dashboardCache = new DashboardCache({
+    file: new StateFile(join(facts.userData, 'orvanta-dashboard-cache.json')),
+    vault: platform.vault,
+    clock,
+    log,
+  })
+  const realtime = new RealtimeService(liveWindow, undefined, config().vynApiUrl, { http, clock, log })
+  const updates = new UpdateService(
+    liveWindow,
+    effectiveReleaseChannel(facts.environment.ORVANTA_RELEASE_CHANNEL, facts.packaged, facts.version),
+    { client: platform.updates, facts, clock, log },
+  )
+  life.onQuitRequest(() => updates.stop())
+  const access = registerIpc(requests, {
+    auth,
+    api,
+    realtime,
+    vynAi: new VynAiService(),
+    dashboardCache,
+    liveWindow,
+    config,
+    clock,
+    log,
+    features: [
+      ({ broker }) => life.onQuit(() => broker.close()),
+      ({ broker }) => registerAccountDeletion(requests, broker, { auth, config, http, clock }),
+      ({ broker }) => {
+        const { dialogs, windows } = platform
+        const outputs = new DocumentOutputs(broker)
+        registerDocumentOutput(requests, { broker, outputs, api, windows, dialogs, liveWindow })
+        registerChosenFiles(requests, { currentSession: () => broker.active, dialogs, liveWindow })
+      },
+    ],
+  })
+
+  const audio = new AudioSessionArbiter()
+  const voiceShortcut = createVoiceShortcutRuntime({
+    access,
+    audio,
+    getWindow: liveWindow,
+    showWindow: showMainWindow,
+    storeBuild: facts.storeBuild,
+  })
+  life.onQuit(() => {
+    voiceShortcut.dispose()
+    audio.cancel()
+  })
+  await voiceShortcut.service.initialize()
+  const { assertAudioAllowed, consumeShortcut } = voiceShortcut
+
+  updates.registerIpc(requests)
+
+  const engine = new VoiceEngine({ spawn: () => new Worker(join(codeFolder, 'main', 'speech-worker.js')), log })
+  const stopLocalVoice = registerVoiceIpc(requests, {
+    engine,
+    models: new VoiceModelStore({ root: join(facts.userData, 'models'), log }),
+    notes: new VoiceNoteStore(join(facts.userData, 'voice')),
+    getWindow: liveWindow,
+    audio,
+    assertAudioAllowed,
+    log,
+  })
+  life.onQuit(async () => {
+    stopLocalVoice()
+    await engine.dispose()
+  })
+  life.onQuit(registerLiveVoiceIpc(requests, access, liveWindow, { audio, assertAudioAllowed, consumeShortcut }))
+
+  const approvals = createApprovalRuntime(requests, {
+    access,
+    audio,
+    realtime,
+    getWindow: liveWindow,
+    showWindow: showMainWindow,
+  })
+  life.onQuit(() => approvals.dispose())
+  const documentNotifications = createDocumentWorkNotifications(requests, {
+    access,
+    realtime,
+    getWindow: liveWindow,
+    showWindow: showMainWindow,
+  })
+  life.onQuit(() => documentNotifications.dispose())
+
+  let stopOtherAutomation = async (): Promise<void> => {}
+  if (!facts.storeBuild) {
+    const control = createComputerControl({ getWindow: liveWindow, access, realtime, log })
+    registerComputerControlIpc(requests, control)
+    life.onQuit(() => control.dispose())
+    stopOtherAutomation = async () => {
+      const stopped = control.service.stop()
+      // It is awaited last; until then its failure must not count as unhandled.
+      stopped.catch(() => {})
+      await control.service.setMode('off')
+      await control.service.revokeGrants()
+      await stopped
+    }
+  }
+
+  requests.handle('appShowAbout', noInput, () => life.showAbout())
+  const toScreens = (send: () => void): void => {
+    if (liveWindow()) send()
+    else showMainWindow()
+  }
+  platform.menu.install(
+    createApplicationMenuTemplate(facts, {
+      checkOrInstallUpdate: () => void updates.checkOrInstall(),
+      showMainWindow,
+      sendShortcut: (command: ShortcutCommand) => toScreens(() => sendEvent(liveWindow, 'appShortcut', command)),
+      showShortcuts: () => toScreens(() => sendEvent(liveWindow, 'appShowShortcuts')),
+      showAbout: () => life.showAbout(),
+      openUrl: url => {
+        opener.url(url).catch(failure => {
+          log('warn', 'A link could not be opened in the browser', { error: errorText(failure) })
+        })
+      },
+    }),
+  )
+
+  const backgroundAi = createBackgroundAiRuntime(requests, {
+    access,
+    realtime,
+    getWindow: liveWindow,
+    showWindow: showMainWindow,
+    stopOtherAutomation,
+    documentNotifications,
+    voiceShortcut: voiceShortcut.service,
+    approvalAlerts: {
+      keepsProcessAlive: () => approvals.inbox.keepsProcessAlive,
+      onStatus: listener => approvals.inbox.onStatus(listener),
+      activate: details => approvals.activate(details),
+    },
+    life,
+    arguments: facts.arguments,
+    clock,
+  })
+  application.setBackgroundAi(backgroundAi)
+  life.onQuit(() => backgroundAi.dispose())
+  life.onQuit(() => realtime.disconnect())
+
+  mainWindow.allow(!backgroundLaunch(facts.arguments))
+
+  await backgroundAi.initialize()
+  await approvals.initialize()
+  try {
+    await documentNotifications.initialize()
+  } catch {
+    log('warn', 'Document notifications are unavailable; requests remain available in chat')
+  }
+
+  liveWindow()?.on('loaded', () => updates.resend())
+  updates.start()
+  application.handleDeepLink(facts.arguments)
+  life.onActivate(showMainWindow)
+}

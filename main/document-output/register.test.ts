@@ -1,0 +1,166 @@
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describe, expect, it, vi } from 'vitest'
+import type { PrintOutcome, Sender } from '../../platform/index.ts'
+import { createMemoryPlatform } from '../../platform/memory/index.ts'
+import type { RequestKey } from '../../shared/channels.ts'
+import { quiet } from '../core/manual-clock.ts'
+import { SessionExpiredError } from '../gateway/index.ts'
+import { scriptedSession } from '../session/broker-scripted.ts'
+import { DocumentOutputs } from './document-outputs.ts'
+import { registerDocumentOutput } from './register.ts'
+
+const VIEW_CHANGED = 'Document output was canceled because this view changed.'
+const SESSION_CHANGED = 'Your Orvanta session changed while preparing this document. Try again.'
+const content = new TextEncoder().encode('%PDF-1.7')
+const invoice = { doctype: 'Sales Invoice', name: 'SI-1' }
+
+const setUp = async () => {
+  const parts = scriptedSession()
+  const platform = createMemoryPlatform()
+  const { windows, dialogs, browser } = platform
+  const window = windows.open({
+    title: 'Orvanta',
+    size: { width: 800, height: 600 },
+    titleBar: 'system',
+    onOpenWindow: () => {},
+    mayNavigate: () => true,
+  })
+  await window.load('https://screens.test/#/sales')
+  const handlers = new Map<string, (value: unknown, from: Sender) => unknown>()
+  const requests = {
+    handle: (key: RequestKey, read: (value: unknown) => unknown, act: (input: never, from: Sender) => unknown) =>
+      handlers.set(key, (value, from) => act(read(value) as never, from)),
+  }
+  const api = {
+    documentPdfOptions: vi.fn(async () => ({}) as never),
+    downloadPdf: vi.fn(async () => ({ content, pdf: { filename: 'SI-1.pdf' } }) as never),
+  }
+  const { broker } = parts
+  const outputs = new DocumentOutputs(broker)
+  registerDocumentOutput(requests as never, { broker, outputs, api, windows, dialogs, liveWindow: () => window })
+  await parts.signIn(parts.auth.issue('erpnext', 'ada', { permissions: ['dashboard', 'sales'] }))
+  const ask = async (key: RequestKey, input: unknown = invoice) => handlers.get(key)?.(input, { window } as Sender)
+  /** What happens while the PDF is being prepared. */
+  const meanwhile = (happen: () => unknown) =>
+    api.downloadPdf.mockImplementationOnce(async () => {
+      await happen()
+      return { content, pdf: { filename: 'SI-1.pdf' } } as never
+    })
+  const renew = async () => broker.active && (await broker.renewActiveSession(broker.active))
+  const changeRoute = () => window.load('https://screens.test/#/home')
+  return { ...parts, api, ask, browser, changeRoute, meanwhile, outputs, platform, renew, window }
+}
+type SetUp = Awaited<ReturnType<typeof setUp>>
+
+describe('a document', () => {
+  it.each<[string, (all: SetUp) => unknown, string]>([
+    ['the route changes', all => all.changeRoute(), VIEW_CHANGED],
+    ['the page reloads', all => all.window.reload(), VIEW_CHANGED],
+    ['the window closes', all => all.window.close(), VIEW_CHANGED],
+    ['the user signs out', all => all.broker.logout(), SESSION_CHANGED],
+    [
+      'the same user signs in again',
+      all => all.signIn(all.auth.issue('erpnext', 'ada', { permissions: ['dashboard', 'sales'] })),
+      'Your session changed while preparing this document.',
+    ],
+  ])('goes nowhere when %s meanwhile', async (_name, happen, sentence) => {
+    for (const key of ['previewPdf', 'savePdf', 'printDocument'] as const) {
+      const all = await setUp()
+      all.meanwhile(() => happen(all))
+      await expect(all.ask(key)).rejects.toThrow(sentence)
+      expect(all.browser.pdfs).toEqual([])
+      expect([...all.platform.calls.saveFile, ...all.platform.calls.print]).toEqual([])
+    }
+  })
+
+  it('stays through a renewal and closes with the session', async () => {
+    const { ask, browser, broker, meanwhile, renew } = await setUp()
+    meanwhile(renew)
+    await ask('previewPdf')
+    await renew()
+    await quiet()
+    expect(browser.pdfs).toHaveLength(1)
+    await broker.logout()
+    await quiet()
+    expect(browser.pdfs).toEqual([])
+  })
+
+  it('is neither saved nor printed when the view changed behind the dialog', async () => {
+    const { ask, changeRoute, platform } = await setUp()
+    const folder = await mkdtemp(join(tmpdir(), 'orvanta-save-test-'))
+    vi.spyOn(platform.dialogs, 'saveFile').mockImplementation(async () => {
+      await changeRoute()
+      return join(folder, 'a.pdf')
+    })
+    await expect(ask('savePdf')).rejects.toThrow(VIEW_CHANGED)
+    expect(await readdir(folder)).toEqual([])
+    await rm(folder, { recursive: true })
+
+    const { print } = platform.dialogs
+    vi.spyOn(platform.dialogs, 'print').mockImplementation((document, owner, mayPrint) =>
+      print(document, owner, () => {
+        Object.assign(owner ?? {}, { url: 'https://screens.test/#/other' })
+        return mayPrint?.() ?? true
+      }),
+    )
+    await expect(ask('printDocument')).rejects.toThrow(VIEW_CHANGED)
+  })
+
+  it('comes one at a time, whoever makes it, and the next may follow a failure', async () => {
+    const { ask, outputs, meanwhile, window } = await setUp()
+    const second = 'Another document output is already in progress'
+    await outputs.exclusively({ window }, async () => {
+      await expect(ask('previewPdf')).rejects.toThrow(second)
+      await ask('pdfOptions')
+    })
+    meanwhile(async () => {
+      await expect(ask('savePdf')).rejects.toThrow(second)
+      throw new Error('no paper')
+    })
+    await expect(ask('printDocument')).rejects.toThrow('no paper')
+    expect(await ask('savePdf')).toBe(false)
+  })
+
+  it.each<[PrintOutcome, boolean | string]>([
+    [{ kind: 'cancelled' }, false],
+    [{ kind: 'failed', reason: 'Job Canceled' }, false],
+    [{ kind: 'failed', reason: 'no ink' }, 'The invoice could not be printed: no ink'],
+    [{ kind: 'failed', reason: '' }, 'The invoice could not be printed'],
+  ])('of which printing ended as %j', async (outcome, answer) => {
+    const { ask, platform } = await setUp()
+    platform.script.print = outcome
+    const printed = ask('printDocument').catch((failure: Error) => failure.message)
+    expect(await printed).toBe(answer)
+  })
+
+  it.each<[RequestKey, object, string]>([
+    ['pdfOptions', { ...invoice, refresh: true }, 'This PDF request is not supported.'],
+    ['pdfOptions', { ...invoice, doctype: 'Quotation' }, 'This document cannot be printed or exported.'],
+    ['savePdf', { ...invoice, name: '' }, 'This document cannot be exported'],
+    ['previewPdf', { ...invoice, doctype: 'Quotation', extra: 1 }, 'This document cannot be printed'],
+    ['printDocument', { ...invoice, doctype: 'Purchase Invoice' }, 'This Orvanta data scope is not available'],
+  ])('is refused before anything is asked: %s %j', async (key, input, sentence) => {
+    const { api, ask } = await setUp()
+    await expect(ask(key, input)).rejects.toThrow(sentence)
+    expect(api.downloadPdf).not.toHaveBeenCalled()
+  })
+})
+
+it('ends the session that was refused, and keeps its dashboards, but no session that was renewed meanwhile', async () => {
+  const { ask, broker, meanwhile, renew, said } = await setUp()
+  const expire = () => {
+    throw new SessionExpiredError()
+  }
+  meanwhile(async () => {
+    await renew()
+    expire()
+  })
+  await expect(ask('previewPdf')).rejects.toThrow(SessionExpiredError)
+  expect(broker.active).not.toBeNull()
+  meanwhile(expire)
+  await expect(ask('previewPdf')).rejects.toThrow(SessionExpiredError)
+  expect(broker.active).toBeNull()
+  expect(said).not.toContain('clear ada')
+})

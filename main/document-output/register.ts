@@ -1,0 +1,144 @@
+import type { Dialogs, Sender, Windows } from '../../platform/index.ts'
+import { hasOnlyKeys, isRecord } from '../../shared/checks.ts'
+import type { DocumentPdfOptions, DocumentPdfSnapshot, InvoiceDoctype } from '../../shared/document-pdf.ts'
+import { type LiveWindow, type Requests, unread, writeChosenFile } from '../core/index.ts'
+import {
+  type ApiClient,
+  documentPdfInput,
+  MAX_DOCUMENT_PDF_BYTES,
+  NOT_AN_INVOICE,
+  type PreparedDocumentPdf,
+  readInvoiceTarget,
+  SessionExpiredError,
+  startsAsPdf,
+  UNSUPPORTED_PDF_REQUEST,
+} from '../gateway/index.ts'
+import type { DesktopSession, SessionParts } from '../session/index.ts'
+import { assertInvoiceOutputWorkspace, type DocumentOutputs } from './document-outputs.ts'
+import { PdfWindows } from './pdf-windows.ts'
+
+export interface DocumentOutputServices {
+  broker: SessionParts['broker']
+  outputs: DocumentOutputs
+  api: Pick<ApiClient, 'documentPdfOptions' | 'downloadPdf'>
+  windows: Pick<Windows, 'showPdf'>
+  dialogs: Pick<Dialogs, 'saveFile' | 'print'>
+  liveWindow: LiveWindow
+}
+
+/** A checked PDF, with what is to be asked again after every further wait. */
+interface Output extends PreparedDocumentPdf {
+  doctype: InvoiceDoctype
+  session: DesktopSession
+  assertCurrent: () => void
+}
+
+class InvoiceOutput {
+  private readonly pdfWindows: PdfWindows
+
+  constructor(private readonly services: DocumentOutputServices) {
+    this.pdfWindows = new PdfWindows(services.broker, services.windows, services.liveWindow)
+  }
+
+  async options(input: unknown, from: Sender): Promise<DocumentPdfOptions> {
+    if (!isRecord(input) || !hasOnlyKeys(input, ['doctype', 'name'])) throw new Error(UNSUPPORTED_PDF_REQUEST)
+    const { doctype, name } = readInvoiceTarget(input, NOT_AN_INVOICE)
+    const session = this.allowedSession(doctype, name)
+    const { outputs, api } = this.services
+    return outputs.watching(from, async view => {
+      const assertCurrent = outputs.fence(session, doctype, name, view)
+      const options = await this.noticingExpiry(session, api.documentPdfOptions(doctype, name))
+      assertCurrent()
+      return options
+    })
+  }
+
+  /** Prepares the PDF and hands it to `deliver`, all as one output. */
+  async output<T>(
+    request: unknown,
+    from: Sender,
+    refusal: string,
+    deliver: (output: Output) => Promise<T>,
+  ): Promise<T> {
+    readInvoiceTarget(request, refusal)
+    const { doctype, name, ...selection } = documentPdfInput(request)
+    const session = this.allowedSession(doctype, name)
+    const { outputs, api } = this.services
+    return outputs.exclusively(from, async view => {
+      const assertCurrent = outputs.fence(session, doctype, name, view)
+      const { content, pdf } = await this.noticingExpiry(session, api.downloadPdf(doctype, name, selection))
+      assertCurrent()
+      if (content.byteLength > MAX_DOCUMENT_PDF_BYTES || !startsAsPdf(content))
+        throw new Error('The server returned an invalid PDF.')
+      return deliver({ content, pdf, doctype, session, assertCurrent })
+    })
+  }
+
+  readonly preview = async ({ content, pdf, session, assertCurrent }: Output): Promise<DocumentPdfSnapshot> => {
+    await this.pdfWindows.show({ title: pdf.filename, bytes: content }, session, assertCurrent)
+    return pdf
+  }
+
+  readonly save = async ({ content, pdf, doctype, assertCurrent }: Output): Promise<boolean> => {
+    const path = await this.services.dialogs.saveFile(
+      {
+        title: `Save ${doctype} PDF`,
+        suggested: pdf.filename,
+        filters: [{ name: 'PDF document', extensions: ['pdf'] }],
+      },
+      this.services.liveWindow() ?? undefined,
+    )
+    if (!path) return false
+    assertCurrent()
+    await writeChosenFile(path, content)
+    return true
+  }
+
+  readonly print = async ({ content, pdf, assertCurrent }: Output): Promise<boolean> => {
+    let refusal: unknown = null
+    const outcome = await this.services.dialogs.print(
+      { title: pdf.filename, pdf: content },
+      this.services.liveWindow() ?? undefined,
+      () => {
+        try {
+          assertCurrent()
+          return true
+        } catch (failure) {
+          refusal = failure
+          return false
+        }
+      },
+    )
+    if (refusal !== null) throw refusal
+    if (outcome.kind !== 'failed') return outcome.kind === 'printed'
+    if (/cancel/i.test(outcome.reason)) return false
+    throw new Error(`The invoice could not be printed${outcome.reason && `: ${outcome.reason}`}`)
+  }
+
+  private allowedSession(doctype: InvoiceDoctype, name: string): DesktopSession {
+    const { active } = this.services.broker
+    assertInvoiceOutputWorkspace(active, doctype, name)
+    if (!active) throw new SessionExpiredError()
+    return active
+  }
+
+  private async noticingExpiry<T>(session: DesktopSession, work: Promise<T>): Promise<T> {
+    try {
+      return await work
+    } catch (failure) {
+      if (failure instanceof SessionExpiredError) await this.services.broker.expireRefused(session, false)
+      throw failure
+    }
+  }
+}
+
+/** Must come before anything else that observes the session: its documents go first when the session does. */
+export const registerDocumentOutput = (requests: Requests, services: DocumentOutputServices): void => {
+  const invoices = new InvoiceOutput(services)
+  const NOT_PRINTED = 'This document cannot be printed'
+  const NOT_EXPORTED = 'This document cannot be exported'
+  requests.handle('pdfOptions', unread, (input, from) => invoices.options(input, from))
+  requests.handle('previewPdf', unread, (input, from) => invoices.output(input, from, NOT_PRINTED, invoices.preview))
+  requests.handle('savePdf', unread, (input, from) => invoices.output(input, from, NOT_EXPORTED, invoices.save))
+  requests.handle('printDocument', unread, (input, from) => invoices.output(input, from, NOT_PRINTED, invoices.print))
+}

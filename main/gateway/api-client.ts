@@ -1,0 +1,188 @@
+import type { DocumentPdfOptions } from '../../shared/document-pdf.ts'
+import type { VynShift } from '../../shared/shifts.ts'
+import type { DesktopSession } from '../session/index.ts'
+import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } from './documents/index.ts'
+import { versionTwoPath } from './erpnext-failure.ts'
+import { type ApiRequest, type DownloadedFile, ErpNextSite, type UploadFile } from './erpnext-site.ts'
+import { RouteRejection, SessionExpiredError } from './errors.ts'
+import { VynApiAdapter } from './vyn/adapter.ts'
+import type { VynDocumentsApi } from './vyn/documents-api.ts'
+import type { VynServices } from './vyn/transport.ts'
+
+export interface ApiClientOptions {
+  /** False turns off the second attempt of `request` on the site's second route. */
+  routeFallback?: boolean
+}
+
+/** Two sessions with the same text may see each other's answers: a renewal keeps it, another right or account doesn't. */
+export const requestScope = (session: DesktopSession): string =>
+  JSON.stringify([
+    session.backend,
+    session.provider,
+    session.authMethod,
+    session.siteUrl,
+    session.user.id,
+    session.deviceId,
+    session.roles,
+    session.permissions,
+    session.permissionProjectionVersion,
+    session.companies,
+    session.warehouses,
+    session.backend === 'vyn'
+      ? [session.vyn?.business_id, session.vyn?.device_id, session.vyn?.locations, session.vyn?.capabilities]
+      : null,
+  ])
+
+const sameScope = (left: DesktopSession | null, right: DesktopSession | null): boolean =>
+  left !== null && right !== null && (left === right || requestScope(left) === requestScope(right))
+
+/** The main process's one road to business data, always bound to the signed-in session. */
+export class ApiClient {
+  readonly pdfs = new PdfMemory()
+  private readonly documents = new DocumentPdfs(this.pdfs, {
+    session: () => this.bound(),
+    assertSession: expected => this.assertSession(expected),
+    request: request => this.request(request),
+    documentPdfRequest: (...request) => this.documentPdfRequest(...request),
+    vynPdf: (expected, ...invoice) =>
+      this.fenced(expected, async () => (await this.vyn.downloadPdf(...invoice)).content),
+  })
+  private session: DesktopSession | null = null
+  private site: ErpNextSite | null = null
+  private vyn: VynApiAdapter
+
+  constructor(
+    private readonly services: VynServices,
+    private readonly options: ApiClientOptions = {},
+  ) {
+    this.vyn = new VynApiAdapter(services)
+  }
+
+  configure(session: DesktopSession | null): void {
+    if (!sameScope(this.session, session)) this.pdfs.forget()
+    this.session = session
+    this.vyn = new VynApiAdapter(this.services, () => {
+      if (session) this.assertSession(session)
+    })
+    this.vyn.configure(session)
+    this.site =
+      session && session.backend !== 'vyn' ? new ErpNextSite(this.services.http, this.services.log, session) : null
+  }
+
+  assertSession(expected: DesktopSession): void {
+    if (!sameScope(this.session, expected)) throw new Error('Your Orvanta session changed. Try the operation again.')
+  }
+
+  async request(request: ApiRequest): Promise<unknown> {
+    const expected = this.bound()
+    if (expected.backend === 'vyn') return this.fenced(expected, () => this.vyn.request(request))
+    return this.onEitherRoute(expected, request.path, this.options.routeFallback !== false, path =>
+      this.boundSite().send({ ...request, path }),
+    )
+  }
+
+  async uploadMultipart(
+    path: string,
+    values: Record<string, string>,
+    files: UploadFile[],
+    timeout?: number,
+  ): Promise<unknown> {
+    const expected = this.bound()
+    if (expected.backend === 'vyn')
+      throw new Error('Multipart uploads to the workspace are not available for a Vyn POS session')
+    return this.onEitherRoute(expected, path, true, route => this.boundSite().upload(route, values, files, timeout))
+  }
+
+  async downloadFile(fileUrl: string): Promise<DownloadedFile> {
+    const expected = this.bound()
+    if (expected.backend === 'vyn') throw new Error('Workspace file downloads are not available for a Vyn POS session')
+    return this.fenced(expected, () => this.boundSite().download(fileUrl))
+  }
+
+  /** Every operation is refused once the client serves another session than the expected one. */
+  vynDocuments(expected: DesktopSession | null = this.session): VynDocumentsApi {
+    const session = this.bound()
+    if (!expected) throw new SessionExpiredError()
+    this.assertSession(expected)
+    if (session.backend !== 'vyn') throw new Error('Vyn documents are not available for an Enterprise workspace')
+    const { vyn } = this
+    const guard = async <T>(work: () => Promise<T>): Promise<T> => {
+      this.assertSession(expected)
+      return this.fenced(expected, work)
+    }
+    return {
+      documents: params => guard(() => vyn.library().documents(params)),
+      documentFolders: () => guard(() => vyn.library().documentFolders()),
+      uploadDocument: input => guard(() => vyn.library().uploadDocument(input)),
+      updateDocument: (id, patch) => guard(() => vyn.library().updateDocument(id, patch)),
+      deleteDocument: id => guard(() => vyn.library().deleteDocument(id)),
+      downloadDocument: id => guard(() => vyn.library().downloadDocument(id)),
+    }
+  }
+
+  async vynShifts(): Promise<VynShift[]> {
+    return this.bound().backend === 'vyn' ? this.vyn.shifts() : []
+  }
+
+  async documentPdfOptions(doctype: string, name: string): Promise<DocumentPdfOptions> {
+    return this.documents.options(doctype, name)
+  }
+
+  /** The PDF of an invoice: the one that was previewed, or a new one. */
+  async downloadPdf(doctype: string, name: string, selection: PdfSelection = {}): Promise<PreparedDocumentPdf> {
+    return this.documents.prepare(doctype, name, selection)
+  }
+
+  async documentPdfRequest(
+    expected: DesktopSession,
+    method: 'GET' | 'POST',
+    endpoint: string,
+    values: Record<string, unknown>,
+  ): Promise<unknown> {
+    this.assertSession(expected)
+    return this.fenced(expected, () => this.boundSite().documentPdf(method, endpoint, values))
+  }
+
+  private bound(): DesktopSession {
+    if (!this.session) throw new SessionExpiredError()
+    return this.session
+  }
+
+  private boundSite(): ErpNextSite {
+    if (!this.site) throw new SessionExpiredError()
+    return this.site
+  }
+
+  /** No answer and no failure of one account ever reaches another. */
+  private async fenced<T>(expected: DesktopSession, work: () => Promise<T>): Promise<T> {
+    try {
+      const result = await work()
+      this.assertSession(expected)
+      return result
+    } catch (failure) {
+      this.assertSession(expected)
+      throw failure
+    }
+  }
+
+  private async onEitherRoute(
+    expected: DesktopSession,
+    path: string,
+    mayFallBack: boolean,
+    attempt: (path: string) => Promise<unknown>,
+  ): Promise<unknown> {
+    try {
+      return await this.fenced(expected, () => attempt(path))
+    } catch (failure) {
+      if (!(failure instanceof RouteRejection)) throw failure
+      const second = mayFallBack ? versionTwoPath(path) : null
+      if (second === null) throw failure.cause
+      this.services.log('info', 'Retrying on the v2 route after a v1 rejection', { path })
+      try {
+        return await this.fenced(expected, () => attempt(second))
+      } catch (again) {
+        throw again instanceof RouteRejection ? again.cause : again
+      }
+    }
+  }
+}

@@ -1,0 +1,188 @@
+import { type Http, type HttpRequest, type HttpResponse, type Log, NoAnswerError } from '../core/index.ts'
+import type { DesktopSession } from '../session/index.ts'
+import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED } from './documents/index.ts'
+import {
+  erpNextErrorMessage,
+  exceptionName,
+  normalizeFailure,
+  refusalMessage,
+  retryableOnVersionTwo,
+  unwrapPayload,
+} from './erpnext-failure.ts'
+import { PermissionDeniedError, RouteRejection, SessionExpiredError } from './errors.ts'
+
+export interface ApiRequest {
+  method: 'GET' | 'POST'
+  path: string
+  params?: Record<string, unknown>
+  body?: unknown
+}
+
+export interface UploadFile {
+  field: string
+  name: string
+  mimeType: string
+  content: Uint8Array<ArrayBuffer>
+}
+
+export interface DownloadedFile {
+  content: Uint8Array<ArrayBuffer>
+  mimeType: string
+}
+
+const JSON_TIMEOUT = 30_000
+const TRANSFER_TIMEOUT = 180_000
+const PDF_TIMEOUT = 60_000
+export const MAX_FILE_DOWNLOAD_BYTES = 100 * 1024 * 1024
+const FORM_OVERHEAD_BYTES = 1024 * 1024
+
+const TOO_LARGE = 'This upload is too large for your workspace (over 45 MB in one request). Try fewer files at a time.'
+
+const FILE_FOLDERS = ['/files/', '/private/files/']
+
+/** A PDF of the largest size written as Base64, with the receipt around it. */
+const MAX_PDF_ANSWER_BYTES = Math.ceil((MAX_DOCUMENT_PDF_BYTES * 4) / 3) + 128 * 1024
+
+/**
+ * The address of a file of the site. The server decides by the address it ends up with, so that one is checked, with
+ * dots and slashes read as the server may read them: a file's address must never reach a method of the site.
+ */
+export const workspaceFileUrl = (siteUrl: string, fileUrl: unknown): string => {
+  const refuse = () => new Error('That file cannot be downloaded from your workspace')
+  const folder = typeof fileUrl === 'string' ? FILE_FOLDERS.find(start => fileUrl.startsWith(start)) : undefined
+  if (typeof fileUrl !== 'string' || folder === undefined || fileUrl.length === folder.length) throw refuse()
+  if (/[?#\\]/.test(fileUrl)) throw refuse()
+  const site = new URL(siteUrl)
+  const base = site.pathname.replace(/\/+$/, '')
+  let url: URL
+  try {
+    url = new URL(`${site.origin}${base}${fileUrl}`)
+  } catch {
+    throw refuse()
+  }
+  const path = url.pathname.replace(/%2e/gi, '.').replace(/%2f|%5c/gi, '/')
+  const climbs = path.split('/').some(part => part === '.' || part === '..')
+  if (url.origin !== site.origin || climbs || !FILE_FOLDERS.some(start => path.startsWith(`${base}${start}`)))
+    throw refuse()
+  return url.href
+}
+
+const query = (params: Record<string, unknown> | undefined): string => {
+  const search = new URLSearchParams()
+  for (const [name, value] of Object.entries(params ?? {})) {
+    if (value === undefined || value === null) continue
+    search.append(name, typeof value === 'object' ? JSON.stringify(value) : String(value))
+  }
+  const text = search.toString()
+  return text && `?${text}`
+}
+
+/** One workspace, asked with the token of the registered device. */
+export class ErpNextSite {
+  constructor(
+    private readonly http: Http,
+    private readonly log: Log,
+    private readonly session: DesktopSession,
+  ) {}
+
+  async send(request: ApiRequest): Promise<unknown> {
+    const answer = await this.ask({
+      method: request.method,
+      url: `${this.session.siteUrl}${request.path}${query(request.params)}`,
+      body: request.body,
+      timeout: JSON_TIMEOUT,
+    })
+    if (answer && answer.status < 300) return this.payload(answer)
+    throw this.failure('API request failed', request.path, answer)
+  }
+
+  async upload(path: string, values: Record<string, string>, files: UploadFile[], timeout = TRANSFER_TIMEOUT) {
+    const form = new FormData()
+    let overhead = 0
+    for (const [name, value] of Object.entries(values)) {
+      form.append(name, value)
+      overhead += Buffer.byteLength(name) + Buffer.byteLength(value)
+    }
+    if (overhead > FORM_OVERHEAD_BYTES) throw new Error(TOO_LARGE)
+    for (const file of files) form.append(file.field, new Blob([file.content], { type: file.mimeType }), file.name)
+    const answer = await this.ask({ method: 'POST', url: `${this.session.siteUrl}${path}`, body: form, timeout })
+    if (answer && answer.status < 300) return this.payload(answer)
+    const failure = this.failure('API upload failed', path, answer)
+    throw answer?.status === 413 ? new Error(TOO_LARGE) : failure
+  }
+
+  async download(fileUrl: string): Promise<DownloadedFile> {
+    const url = workspaceFileUrl(this.session.siteUrl, fileUrl)
+    const answer = await this.ask({
+      method: 'GET',
+      url,
+      timeout: TRANSFER_TIMEOUT,
+      maximumBytes: MAX_FILE_DOWNLOAD_BYTES,
+    })
+    if (!answer || answer.status >= 300) {
+      this.log('warn', 'File download failed', { status: answer?.status })
+      if (answer?.status === 401) throw new SessionExpiredError()
+      if (answer?.status === 403) throw new PermissionDeniedError('You do not have permission to download this file')
+      if (answer?.status === 404) throw new Error('This file is no longer in your workspace')
+      throw new Error('Orvanta could not download this file')
+    }
+    if (answer.bytes.length === 0) throw new Error('Your workspace returned an empty file')
+    const [type = ''] = (answer.headers.get('content-type') ?? '').split(';', 1)
+    const mimeType = type.trim().toLowerCase() || 'application/octet-stream'
+    // A page in place of the file is the site's sign-in or an error.
+    if (mimeType === 'text/html') throw new Error('Your workspace did not return this file')
+    return { content: answer.bytes, mimeType }
+  }
+
+  /** Asks one of the methods that render documents. */
+  async documentPdf(method: 'GET' | 'POST', endpoint: string, values: Record<string, unknown>): Promise<unknown> {
+    const path = `/api/method/orvanta.desktop_api.${endpoint}`
+    const answer = await this.ask({
+      method,
+      url: `${this.session.siteUrl}${path}${method === 'GET' ? query(values) : ''}`,
+      body: method === 'GET' ? undefined : values,
+      timeout: endpoint === 'render_document_pdf' ? TRANSFER_TIMEOUT : PDF_TIMEOUT,
+      maximumBytes: MAX_PDF_ANSWER_BYTES,
+    })
+    if (answer && answer.status < 300) return this.payload(answer)
+    const failure = normalizeFailure(answer?.json())
+    this.log('warn', 'Document PDF request failed', {
+      path,
+      status: answer?.status,
+      excType: exceptionName(failure),
+    })
+    if (answer?.status === 401) throw new SessionExpiredError()
+    if (answer?.status === 403) throw new PermissionDeniedError(PDF_NOT_ALLOWED)
+    throw new Error(erpNextErrorMessage(failure, answer?.status))
+  }
+
+  /** Null when nothing was answered. */
+  private async ask(request: HttpRequest): Promise<HttpResponse | null> {
+    const { tokenType, token } = this.session
+    try {
+      return await this.http({
+        ...request,
+        headers: { Authorization: `${tokenType} ${token}`, Accept: 'application/json' },
+      })
+    } catch (failure) {
+      if (failure instanceof NoAnswerError) return null
+      throw failure
+    }
+  }
+
+  private payload(answer: HttpResponse): unknown {
+    const body = answer.json()
+    return body === undefined ? new TextDecoder().decode(answer.bytes) : unwrapPayload(body)
+  }
+
+  private failure(message: string, path: string, answer: HttpResponse | null): Error {
+    const status = answer?.status
+    const failure = normalizeFailure(answer?.json())
+    const excType = exceptionName(failure)
+    this.log('warn', message, { path, status, excType })
+    if (status === 401) return new SessionExpiredError()
+    if (status === 403 || excType === 'PermissionError') return new PermissionDeniedError(refusalMessage(failure))
+    const error = new Error(erpNextErrorMessage(failure, status))
+    return retryableOnVersionTwo(status, failure) ? new RouteRejection(error) : error
+  }
+}

@@ -1,0 +1,45 @@
+// The messages are what the user reads in the end, and the screens decide by their words: keep them as they are.
+
+export class SessionExpiredError extends Error {
+  override readonly name = 'SessionExpiredError'
+  constructor() {
+    super('Your Orvanta session has expired. Please sign in again.')
+  }
+}
+
+export class PermissionDeniedError extends Error {
+  override readonly name = 'PermissionDeniedError'
+  constructor(message = 'You do not have permission to view this data') {
+    super(message)
+  }
+}
+
+export class VynRequestError extends Error {
+  override readonly name = 'VynRequestError'
+  constructor(
+    message: string,
+    readonly status?: number,
+    readonly code?: string,
+  ) {
+    super(message)
+  }
+}
+
+export class VynCapabilityError extends Error {
+  override readonly name = 'VynCapabilityError'
+  readonly code = 'VYN_CAPABILITY_UNAVAILABLE'
+  constructor(
+    readonly operation: string,
+    reason?: string,
+  ) {
+    super(`Vyn does not support ${operation} in Orvanta Desktop${reason ? `: ${reason}` : '.'}`)
+  }
+}
+
+/** A site turned down the first route of a method in a way that its second route may not. Stays inside the client. */
+export class RouteRejection extends Error {
+  override readonly name = 'RouteRejection'
+  constructor(override readonly cause: Error) {
+    super(cause.message)
+  }
+}

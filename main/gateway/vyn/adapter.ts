@@ -1,0 +1,88 @@
+import type { VynShift } from '../../../shared/shifts.ts'
+import type { DesktopSession } from '../../session/index.ts'
+import type { ApiRequest } from '../erpnext-site.ts'
+import { SessionExpiredError } from '../errors.ts'
+import { dashboardEndpoints } from './dashboard/index.ts'
+import { createShiftList, createVynDocuments, downloadPdf } from './documents/index.ts'
+import type { VynDocumentsApi } from './documents-api.ts'
+import { draftEndpoints } from './drafts/index.ts'
+import { dispatch, type Endpoints, refuses } from './endpoints.ts'
+import { readEndpoints } from './reads/index.ts'
+import { type VynServices, type VynSession, VynTransport } from './transport.ts'
+
+const endpoints: Endpoints = {
+  ...readEndpoints,
+  ...dashboardEndpoints,
+  ...draftEndpoints,
+  ...refuses('dashboard activity', 'Vyn has no combined, cursor-safe activity feed', 'dashboard_activity'),
+  ...refuses(
+    'contact editor options',
+    'the mobile API does not expose authoritative contact write capabilities',
+    'business_contact_options',
+  ),
+  ...refuses('product deletion', 'Vyn archives products instead of deleting them', 'delete_product'),
+  ...refuses('brand creation', 'the mobile API has no brand mutation', 'create_product_brand'),
+  ...refuses('product category creation', 'the mobile API has no category mutation', 'create_product_category'),
+  ...refuses(
+    'Expense Claims',
+    'Vyn expenses use a different accounting and approval contract',
+    'expense_claim_form',
+    'expense_claim_options',
+    'create_expense_claim',
+    'update_expense_claim',
+    'delete_expense_claim',
+  ),
+  ...refuses(
+    'project task boards',
+    'the mobile project API does not expose the desktop task workflow',
+    'project_workspace',
+    'set_project_task_status',
+  ),
+}
+
+const isVynSession = (session: DesktopSession | null): session is VynSession =>
+  session?.backend === 'vyn' && session.vyn !== undefined
+
+interface Bound {
+  vyn: VynTransport
+  documents: VynDocumentsApi
+  shifts: () => Promise<VynShift[]>
+}
+
+/** Answers the desktop's requests from the Vyn POS service, for one session. */
+export class VynApiAdapter {
+  private bound: Bound | null = null
+
+  constructor(
+    private readonly services: VynServices,
+    private readonly assertActive?: () => void,
+  ) {}
+
+  configure(session: DesktopSession | null): void {
+    this.bound = null
+    if (!isVynSession(session)) return
+    const vyn = new VynTransport(this.services, session, this.assertActive)
+    this.bound = { vyn, documents: createVynDocuments(vyn), shifts: createShiftList(vyn) }
+  }
+
+  async request(request: ApiRequest): Promise<unknown> {
+    return dispatch(endpoints, this.session().vyn, request)
+  }
+
+  async shifts(): Promise<VynShift[]> {
+    return this.session().shifts()
+  }
+
+  library(): VynDocumentsApi {
+    return this.session().documents
+  }
+
+  async downloadPdf(doctype: string, name: string): Promise<{ content: Uint8Array<ArrayBuffer> }> {
+    return downloadPdf(this.session().vyn, doctype, name)
+  }
+
+  private session(): Bound {
+    if (!this.bound) throw new SessionExpiredError()
+    return this.bound
+  }
+}

@@ -1,0 +1,56 @@
+import { type Fields, fields } from '../../../shared/checks.ts'
+import { VynCapabilityError, VynRequestError } from '../errors.ts'
+import { items, text } from './readers.ts'
+import type { VynRequest, VynTransport } from './transport.ts'
+
+const MAX_CURSOR_PAGES = 100
+const MAX_CURSOR_RECORDS = 10_000
+const PAGE_SIZE = 100
+
+interface CursorPage {
+  items: Fields[]
+  currency: string
+  hasMore: boolean
+  nextCursor: number
+}
+
+const nativePage = async (
+  vyn: VynTransport,
+  path: string,
+  cursor: number,
+  params: VynRequest['params'] = {},
+): Promise<CursorPage> => {
+  const data = fields(await vyn.send('GET', path, { params: { ...params, cursor, limit: PAGE_SIZE } }))
+  const { next_cursor, has_more } = fields(data.page)
+  const next = text(next_cursor)
+  const nextCursor = /^\d+$/.test(next) && Number.isSafeInteger(Number(next)) ? Number(next) : cursor
+  return { items: items(data.items).map(fields), currency: text(data.currency), hasMore: has_more === true, nextCursor }
+}
+
+/** Every record of a list. One that is too long is refused rather than cut short: its totals would be wrong. */
+export const collect = async (
+  vyn: VynTransport,
+  path: string,
+  params?: VynRequest['params'],
+): Promise<{ items: Fields[]; currency: string }> => {
+  const records: Fields[] = []
+  const seen = new Set<number>()
+  let currency = ''
+  let cursor = 0
+  while (seen.size < MAX_CURSOR_PAGES) {
+    if (seen.has(cursor)) throw new VynRequestError('Vyn returned a repeated pagination cursor.')
+    seen.add(cursor)
+    const page = await nativePage(vyn, path, cursor, params)
+    for (const record of page.items) records.push(record)
+    currency ||= page.currency
+    if (records.length > MAX_CURSOR_RECORDS)
+      throw new VynCapabilityError(
+        'this record listing',
+        'more than 10,000 matching Vyn records cannot be projected safely',
+      )
+    if (!page.hasMore) return { items: records, currency }
+    if (page.nextCursor === cursor) throw new VynRequestError('Vyn returned an invalid pagination cursor.')
+    cursor = page.nextCursor
+  }
+  throw new VynCapabilityError('this record listing', 'the Vyn cursor chain is too large to project safely')
+}

@@ -1,0 +1,33 @@
+import type { DashboardFilters } from '../../../../shared/dashboard.ts'
+import { VynCapabilityError } from '../../errors.ts'
+import { type EndpointHandler, type Endpoints, reads } from '../endpoints.ts'
+import { datePart, text, vynShiftId } from '../readers.ts'
+import { companyName, location } from '../scope.ts'
+import { compact } from './decimals.ts'
+import { vynDashboardSnapshot } from './snapshot.ts'
+
+const dashboard: EndpointHandler = async (vyn, values) => {
+  const { session } = vyn
+  const company = companyName(session, values.company)
+  if (text(values.customer) !== '')
+    throw new VynCapabilityError('filtered dashboard customers', 'the Vyn dashboard does not support a customer filter')
+  const place = location(session, values.warehouse)
+  const from = datePart(values.from)
+  const to = datePart(values.to)
+  const shift = vynShiftId(values.shift_id)
+  const data = await vyn.send('GET', '/dashboard', {
+    params: { from, to, desktop_summary_version: 1, location_id: place?.id, shift_id: shift },
+  })
+  const filters: DashboardFilters = compact({
+    // The request policy lets only the known presets through.
+    preset: text(values.preset) as DashboardFilters['preset'],
+    from,
+    to,
+    company,
+    warehouse: place && text(values.warehouse),
+    shift,
+  })
+  return vynDashboardSnapshot(data, filters, session.currency)
+}
+
+export const dashboardEndpoints: Endpoints = reads({ dashboard })

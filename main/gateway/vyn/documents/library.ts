@@ -1,0 +1,153 @@
+import { type Fields, fields, UUID_PATTERN } from '../../../../shared/checks.ts'
+import { assertFileName, assertFolderPath, isFolderPath } from '../../../../shared/file-names.ts'
+import { FILES_MAX_UPLOAD_BYTES, type WorkspaceFileItem } from '../../../../shared/workspace-files.ts'
+import { PermissionDeniedError, VynCapabilityError, VynRequestError } from '../../errors.ts'
+import { collect } from '../cursor-chain.ts'
+import type { VynDocumentsApi, VynDocumentUpload, VynDocumentUploadResult } from '../documents-api.ts'
+import { firstText, items, numeric, text } from '../readers.ts'
+import type { VynTransport } from '../transport.ts'
+import { succeeded } from './raw-answer.ts'
+
+const MAX_DOCUMENT_DOWNLOAD_BYTES = 100 * 1024 * 1024
+const TRANSFER_TIMEOUT = 180_000
+
+/** Tells a document's id from the path of a folder. */
+export const isVynDocumentId = (value: unknown): value is string =>
+  typeof value === 'string' && UUID_PATTERN.test(value)
+
+const addressOf = (id: string): string => {
+  if (!isVynDocumentId(id)) throw new VynCapabilityError('this document', 'Vyn documents are identified by uuid')
+  return `/documents/${id}`
+}
+
+const wholeNumber = (value: unknown): number => Math.max(0, Math.round(numeric(value)))
+
+/** None when the row can't be shown: without a name, or in a folder that no path leads to. */
+const documentItems = (row: unknown): WorkspaceFileItem[] => {
+  const record = fields(row)
+  const id = text(record.id)
+  const fileName = firstText(record.name, record.original_name)
+  const folder = text(record.folder)
+  const mimeType = firstText(record.mime, record.mime_type)
+  if (!isVynDocumentId(id) || !fileName || !isFolderPath(folder, 'relative')) return []
+  return [
+    {
+      name: id,
+      fileName,
+      isFolder: false,
+      folder,
+      fileSize: wholeNumber(record.size_bytes),
+      fileUrl: `/documents/${id}/download`,
+      ...(mimeType ? { mimeType } : {}),
+      modified: firstText(record.updated_at, record.created_at) || null,
+    },
+  ]
+}
+
+const uploadForm = ({ name, mimeType, content, folder, extract }: VynDocumentUpload): FormData => {
+  const form = new FormData()
+  form.append('file', new File([content], name, { type: mimeType }))
+  form.append('kind', 'other')
+  if (folder !== '') form.append('folder', folder)
+  form.append('extract', extract ? '1' : '0')
+  return form
+}
+
+const skippedEntries = (entry: unknown): VynDocumentUploadResult['skipped'] => {
+  const { path, name, reason } = fields(entry)
+  const skipped = firstText(path, name)
+  return skipped ? [{ path: skipped, reason: text(reason) || 'skipped' }] : []
+}
+
+const deletionFailure = (failure: unknown): unknown => {
+  if (failure instanceof PermissionDeniedError)
+    return new PermissionDeniedError('You do not have permission to delete this document.')
+  if (!(failure instanceof VynRequestError) || failure.status !== 409) return failure
+  const { status, code } = failure
+  if (code !== undefined && code !== 'DOCUMENT_LINKED') return failure
+  return new VynRequestError(
+    'This document is attached to a record and cannot be deleted. Remove it from that record first.',
+    status,
+    code,
+  )
+}
+
+/** The business's documents. Nothing is kept: each list is read anew. */
+export const createVynDocuments = (vyn: VynTransport): VynDocumentsApi => ({
+  async documents({ folder, q, kind }) {
+    if (folder !== undefined) assertFolderPath(folder, 'relative')
+    const params = {
+      folder,
+      q: text(q).slice(0, 140) || undefined,
+      kind: text(kind).slice(0, 40) || undefined,
+    }
+    return (await collect(vyn, '/documents', params)).items.flatMap(documentItems)
+  },
+
+  async documentFolders() {
+    return items(fields(await vyn.optionalGet('/documents/folders')).folders)
+      .map(fields)
+      .map(({ path, count }) => ({ path: text(path), count: wholeNumber(count) }))
+      .filter(({ path }) => path !== '' && isFolderPath(path, 'relative'))
+  },
+
+  async uploadDocument(input) {
+    assertFileName(input.name)
+    assertFolderPath(input.folder, 'relative')
+    const size = input.content.byteLength
+    if (size === 0 || size > FILES_MAX_UPLOAD_BYTES)
+      throw new VynCapabilityError('this upload', 'files must be between 1 byte and 26 MB')
+    const body = uploadForm(input)
+    const answer = fields(await vyn.send('POST', '/documents', { body, timeout: TRANSFER_TIMEOUT }))
+    const rows = Array.isArray(answer.documents) ? answer.documents : [answer]
+    const result = { items: rows.flatMap(documentItems), skipped: items(answer.skipped).flatMap(skippedEntries) }
+    if (result.items.length === 0 && result.skipped.length === 0)
+      throw new VynRequestError('Vyn returned an invalid document after the upload.')
+    return result
+  },
+
+  async updateDocument(id, { folder, name }) {
+    const address = addressOf(id)
+    const body: Fields = {}
+    if (folder !== undefined) {
+      assertFolderPath(folder, 'relative')
+      body.folder = folder
+    }
+    if (name !== undefined) {
+      assertFileName(name)
+      body.name = name
+    }
+    if (Object.keys(body).length === 0) throw new VynCapabilityError('this change', 'there is nothing to change')
+    const answer = fields(await vyn.send('PATCH', address, { body }))
+    const [item] = documentItems(answer.document ?? answer)
+    if (item?.name !== id) throw new VynRequestError('Vyn returned an invalid document after the change.')
+    return item
+  },
+
+  async deleteDocument(id) {
+    const address = addressOf(id)
+    try {
+      await vyn.send('DELETE', address)
+    } catch (failure) {
+      throw deletionFailure(failure)
+    }
+  },
+
+  async downloadDocument(id) {
+    const answer = await vyn.exchange({
+      method: 'GET',
+      path: `${addressOf(id)}/download`,
+      timeout: TRANSFER_TIMEOUT,
+      maximumBytes: MAX_DOCUMENT_DOWNLOAD_BYTES,
+    })
+    const { bytes: content, headers } = succeeded(answer, {
+      log: vyn.log,
+      logged: 'Vyn document download failed',
+      denied: 'You do not have permission to download this document.',
+      failed: 'Vyn could not download this document',
+    })
+    if (content.byteLength === 0) throw new VynRequestError('Vyn returned an empty document.')
+    const [type = ''] = (headers.get('content-type') ?? '').split(';')
+    return { content, mimeType: type.trim().toLowerCase() || 'application/octet-stream' }
+  },
+})

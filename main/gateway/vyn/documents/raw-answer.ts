@@ -1,0 +1,25 @@
+import type { HttpResponse, Log } from '../../../core/index.ts'
+import { PermissionDeniedError, SessionExpiredError, VynRequestError } from '../../errors.ts'
+
+interface Failure {
+  log: Log
+  logged: string
+  context?: Record<string, unknown>
+  /** Told when the right is missing. */
+  denied: string
+  /** Told of anything else, without its full stop. */
+  failed: string
+}
+
+/** The answer to a request for a file, which comes without an envelope, when it is a success. */
+export const succeeded = (
+  answer: HttpResponse | null,
+  { log, logged, context, denied, failed }: Failure,
+): HttpResponse => {
+  if (answer && answer.status >= 200 && answer.status < 300) return answer
+  const status = answer?.status
+  log('warn', logged, { status, ...context })
+  if (status === 401) throw new SessionExpiredError()
+  if (status === 403) throw new PermissionDeniedError(denied)
+  throw new VynRequestError(status === undefined ? `${failed}.` : `${failed} (returned ${status}).`, status)
+}

@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto'
+import { type Fields, fields } from '../../../../shared/checks.ts'
+import { VynCapabilityError } from '../../errors.ts'
+import type { EndpointHandler } from '../endpoints.ts'
+import { items, mobileDecimal, nativeRecord, numeric, positiveId, text, textOrNull } from '../readers.ts'
+import { productDetail } from '../reads/products.ts'
+import { sourceOf } from '../reads/source.ts'
+import { companyName } from '../scope.ts'
+import type { VynSession } from '../transport.ts'
+
+const assertSupported = (session: VynSession, payload: Fields): void => {
+  const { productType, brand, weightUom, variantAttributes, units, openingStock } = payload
+  if (productType !== undefined && productType !== 'single')
+    throw new VynCapabilityError(
+      'variable products',
+      'the native product write API currently accepts single products only',
+    )
+  const unknown =
+    [brand, weightUom].some(text) ||
+    [variantAttributes, units, openingStock].some(list => items(list).length > 0) ||
+    [payload.imageUpload, payload.removeImage, payload.weightPerUnit].some(value => value !== undefined)
+  if (unknown)
+    throw new VynCapabilityError(
+      'this product change',
+      'it includes fields the native Vyn product contract cannot preserve',
+    )
+  if (payload.isPurchaseItem === false)
+    throw new VynCapabilityError('purchase-disabled products', 'Vyn does not expose a separate purchase-item flag')
+  if (payload.company !== undefined) companyName(session, payload.company)
+}
+
+const optionId = (options: unknown, selected: unknown, operation: string): number => {
+  const wanted = text(selected)
+  const option = items(options)
+    .map(fields)
+    .find(({ name, symbol }) => wanted !== '' && (text(name) === wanted || text(symbol) === wanted))
+  if (!option) throw new VynCapabilityError(operation, `Vyn does not recognize ${wanted || 'the selected value'}`)
+  return positiveId(option.id, operation)
+}
+
+const unitId = ({ units }: Fields, selected: unknown): number => optionId(units, selected, 'the selected stock unit')
+const categoryId = ({ categories }: Fields, selected: unknown): number =>
+  optionId(categories, selected, 'the selected product category')
+
+const newProduct = ({ vyn }: VynSession, payload: Fields, options: Fields) => {
+  if (vyn.locations.length === 0)
+    throw new VynCapabilityError('product creation', 'the Vyn session has no writable location')
+  const price = (value: unknown) => mobileDecimal(numeric(value), 'product creation')
+  return {
+    client_id: randomUUID(),
+    name: text(payload.itemName),
+    description: payload.description === undefined ? undefined : text(payload.description),
+    sku: textOrNull(payload.itemCode),
+    type: 'single',
+    unit_id: unitId(options, payload.stockUom),
+    category_id: categoryId(options, payload.itemGroup),
+    location_ids: vyn.locations.map(({ id }) => id),
+    for_selling: payload.isSalesItem !== false,
+    tracks_inventory: payload.maintainStock !== false,
+    active: payload.disabled !== true,
+    purchase_price_including_tax: price(payload.buyingPrice),
+    selling_price_including_tax: price(payload.sellingPrice),
+  }
+}
+
+/** The service takes both prices or none, so the untouched one goes back as it came. */
+const changedPrices = ({ buyingPrice, sellingPrice }: Fields, stored: Fields): Fields => {
+  if (buyingPrice === undefined && sellingPrice === undefined) return {}
+  const decimal = (value: unknown) => mobileDecimal(numeric(value), 'product updates')
+  const { purchase_price, selling_price } = fields(items(stored.variations)[0])
+  const price = (changed: unknown, known: unknown) => {
+    if (changed !== undefined) return decimal(changed)
+    return typeof known === 'number' ? decimal(known) : text(known)
+  }
+  return {
+    purchase_price_including_tax: price(buyingPrice, purchase_price),
+    selling_price_including_tax: price(sellingPrice, selling_price),
+  }
+}
+
+/** Members without a value are not sent and stay as they are. */
+const changedProduct = (payload: Fields, stored: Fields, options: Fields) => {
+  const { itemName, description, itemGroup, stockUom, isSalesItem, maintainStock, disabled } = payload
+  return {
+    base_version: text(stored.version),
+    name: itemName === undefined ? undefined : text(itemName),
+    description: description === undefined ? undefined : text(description),
+    category_id: itemGroup === undefined ? undefined : categoryId(options, itemGroup),
+    unit_id: stockUom === undefined ? undefined : unitId(options, stockUom),
+    for_selling: isSalesItem,
+    tracks_inventory: maintainStock,
+    active: disabled === undefined ? undefined : !disabled,
+    ...changedPrices(payload, stored),
+  }
+}
+
+export const saveProduct: EndpointHandler = async (vyn, values) => {
+  const { session } = vyn
+  const payload = fields(values.payload)
+  assertSupported(session, payload)
+  const options = fields(await vyn.send('GET', '/inventory/options'))
+  const saved = (answer: unknown) => productDetail(sourceOf(answer, session))
+  if (!text(values.name))
+    return saved(await vyn.send('POST', '/products', { body: newProduct(session, payload, options) }))
+  const address = `/products/${positiveId(values.name, 'product updates')}`
+  const stored = nativeRecord(await vyn.send('GET', address))
+  return saved(await vyn.send('PUT', address, { body: changedProduct(payload, stored, options) }))
+}

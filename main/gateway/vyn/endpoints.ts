@@ -1,0 +1,47 @@
+import { type Fields, fields } from '../../../shared/checks.ts'
+import { DESKTOP_API_PREFIX } from '../../../shared/endpoint-policy.ts'
+import type { ApiRequest } from '../erpnext-site.ts'
+import { VynCapabilityError } from '../errors.ts'
+import type { VynTransport } from './transport.ts'
+
+/** Answers one desktop endpoint from the POS service. `values` are the parameters of a GET, the body of a POST. */
+export type EndpointHandler = (vyn: VynTransport, values: Fields) => Promise<unknown>
+
+interface Answered {
+  method: ApiRequest['method']
+  answer: EndpointHandler
+}
+
+interface Refused {
+  operation: string
+  reason: string
+}
+
+export type Endpoints = Record<string, Answered | Refused>
+
+const answered = (method: ApiRequest['method'], handlers: Record<string, EndpointHandler>): Endpoints =>
+  Object.fromEntries(Object.entries(handlers).map(([name, answer]) => [name, { method, answer }]))
+
+export const reads = (handlers: Record<string, EndpointHandler>): Endpoints => answered('GET', handlers)
+export const writes = (handlers: Record<string, EndpointHandler>): Endpoints => answered('POST', handlers)
+
+/** Endpoints that the service has no faithful equivalent for. */
+export const refuses = (operation: string, reason: string, ...names: string[]): Endpoints =>
+  Object.fromEntries(names.map(name => [name, { operation, reason }]))
+
+const endpointName = (path: string): string => {
+  const name = path.startsWith(DESKTOP_API_PREFIX) ? path.slice(DESKTOP_API_PREFIX.length) : ''
+  if (name === '' || /[/?]/.test(name))
+    throw new VynCapabilityError('this API route', 'it is not part of the Vyn desktop mapping')
+  return name
+}
+
+export const dispatch = async (endpoints: Endpoints, vyn: VynTransport, request: ApiRequest): Promise<unknown> => {
+  const name = endpointName(request.path)
+  const endpoint = Object.hasOwn(endpoints, name) ? endpoints[name] : undefined
+  if (!endpoint) throw new VynCapabilityError(name, 'there is no native Vyn mapping for this desktop operation')
+  if ('reason' in endpoint) throw new VynCapabilityError(endpoint.operation, endpoint.reason)
+  const { method, answer } = endpoint
+  if (request.method !== method) throw new VynCapabilityError(name, `Vyn requires ${method} for this operation`)
+  return answer(vyn, fields(method === 'GET' ? request.params : request.body))
+}

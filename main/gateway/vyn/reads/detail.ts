@@ -1,0 +1,43 @@
+import type { RecordDetail } from '../../../../shared/records.ts'
+import { VynCapabilityError } from '../../errors.ts'
+import type { EndpointHandler } from '../endpoints.ts'
+import { positiveId, text } from '../readers.ts'
+import { companyDetail } from './companies.ts'
+import { contactDetail, contactKind } from './contacts.ts'
+import { salesDetail } from './invoices.ts'
+import { paymentDetail } from './payments.ts'
+import { procurementDetail } from './procurement.ts'
+import { productDetail } from './products.ts'
+import { projectDetail } from './projects.ts'
+import { sourceOf } from './source.ts'
+
+export const recordDetail: EndpointHandler = async (vyn, values): Promise<RecordDetail> => {
+  const { session } = vyn
+  const domain = text(values.domain)
+  const operation = `${domain || 'unknown'} record details`
+  const id = positiveId(values.name, operation)
+  const read = async (path: string) => sourceOf(await vyn.send('GET', `${path}/${id}`), session)
+  switch (domain) {
+    case 'sales': {
+      const final = await vyn.optionalGet(`/invoices/${id}`)
+      return final ? salesDetail(sourceOf(final, session), true) : salesDetail(await read('/sales'), false)
+    }
+    case 'purchases':
+    case 'expenses':
+      return procurementDetail(await read(`/${domain}`), domain)
+    case 'inventory':
+      return productDetail(await read('/products'))
+    case 'projects':
+      return projectDetail(await read('/projects'))
+    case 'wallet':
+      return paymentDetail(await read('/payments'))
+    case 'contacts': {
+      const kind = contactKind(values.contact_kind)
+      return contactDetail(await read(`/${kind}s`), kind)
+    }
+    case 'settings':
+      return companyDetail(session, id)
+    default:
+      throw new VynCapabilityError(operation, 'there is no native Vyn detail mapping')
+  }
+}

@@ -1,0 +1,31 @@
+import type { Fields } from '../../../../shared/checks.ts'
+import type { RecordPage } from '../../../../shared/records.ts'
+import { VynCapabilityError } from '../../errors.ts'
+import { numeric, text } from '../readers.ts'
+
+export interface Paging {
+  page: number
+  pageSize: number
+  search?: string
+}
+
+export const pageParams = (values: Fields): Paging => {
+  const page = numeric(values.page)
+  const pageSize = numeric(values.page_size)
+  const search = text(values.search)
+  if (!Number.isSafeInteger(page) || page < 1 || !Number.isSafeInteger(pageSize) || pageSize < 1 || pageSize > 100)
+    throw new VynCapabilityError('pagination', 'the requested page is outside the mobile API limits')
+  return { page, pageSize, ...(search ? { search } : {}) }
+}
+
+/** One page of a list that is there whole. Only its own rows are projected. */
+export const pageOf = <Source, Row>(
+  all: readonly Source[],
+  { page, pageSize }: Paging,
+  project: (source: Source) => Row,
+): RecordPage<Row> => ({
+  records: all.slice((page - 1) * pageSize, page * pageSize).map(project),
+  total: all.length,
+  page,
+  pageSize,
+})

@@ -1,0 +1,80 @@
+import { type Fields, fields } from '../../../../shared/checks.ts'
+import { amount, archiveActions, bool, firstText, items, numeric, text } from '../readers.ts'
+import { compactFields, field, NO_ACTIONS } from './fields.ts'
+import type { DetailProjection, RowProjection } from './source.ts'
+
+const statusOf = (record: Fields): string => {
+  if (!bool(record.active)) return 'Inactive'
+  return bool(record.low_stock) ? 'Low stock' : 'Active'
+}
+
+const variationsOf = (record: Fields): Fields[] => items(record.variations).map(fields)
+
+const availableQuantity = (variations: Fields[]): number =>
+  amount(variations.reduce((sum, variation) => sum + numeric(variation.quantity_available), 0))
+
+export const productListRecord: RowProjection = (record, currency) => {
+  const category = text(fields(record.category).name)
+  const unit = fields(record.unit)
+  const variations = variationsOf(record)
+  const first = variations[0] ?? {}
+  const tracked = bool(record.tracks_inventory)
+  return {
+    id: text(record.id),
+    title: text(record.name) || `Product ${text(record.id)}`,
+    subtitle: text(record.sku) || category,
+    status: statusOf(record),
+    archived: !bool(record.active),
+    actions: archiveActions(record),
+    ...(tracked ? { quantity: availableQuantity(variations) } : {}),
+    currency,
+    metadata: {
+      sku: text(record.sku),
+      category,
+      stockUom: firstText(unit.symbol, unit.name),
+      isStockItem: tracked ? 1 : 0,
+      // The service leaves out what the user may not see.
+      ...('purchase_price' in first ? { buyingPrice: numeric(first.purchase_price) } : {}),
+      ...('selling_price' in first ? { sellingPrice: numeric(first.selling_price) } : {}),
+    },
+  }
+}
+
+export const productDetail: DetailProjection = ({ id, record, currency }) => {
+  const variations = variationsOf(record)
+  const first = variations[0] ?? {}
+  return {
+    id,
+    domain: 'inventory',
+    doctype: 'Item',
+    title: text(record.name) || `Product ${id}`,
+    status: statusOf(record),
+    currency,
+    fields: compactFields([
+      field('item_code', 'Product ID', record.id),
+      field('sku', 'SKU', record.sku),
+      field('description', 'Description', record.description),
+      field('item_group', 'Category', fields(record.category).name),
+      field('stock_uom', 'Unit', fields(record.unit).name),
+      field('maintain_stock', 'Tracks inventory', bool(record.tracks_inventory), 'Check'),
+      field('is_sales_item', 'Available for sale', bool(record.for_selling), 'Check'),
+      field('actual_qty', 'Available quantity', availableQuantity(variations), 'Float'),
+      field('selling_price', 'Selling price', first.selling_price, 'Currency', currency),
+      field('buying_price', 'Purchase price', first.purchase_price, 'Currency', currency),
+    ]),
+    lineItems: variations.map(variation => ({
+      variation_id: text(variation.id),
+      sku: text(variation.sku),
+      variation: text(variation.name),
+      available_quantity: numeric(variation.quantity_available),
+      selling_price: numeric(variation.selling_price),
+      purchase_price: numeric(variation.purchase_price),
+    })),
+    metadata: {
+      version: text(record.version),
+      revision: numeric(record.revision),
+      archived: !bool(record.active),
+    },
+    actions: { ...NO_ACTIONS, ...archiveActions(record) },
+  }
+}

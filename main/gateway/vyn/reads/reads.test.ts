@@ -1,0 +1,271 @@
+import { describe, expect, it } from 'vitest'
+import { byPath, pagesOf, scriptedPos } from '../scripted-pos.ts'
+
+const paging = { page: 1, page_size: 25 }
+const ids = (page: { records: { id: string }[] }) => page.records.map(one => one.id)
+
+describe('lists', () => {
+  const contact = { id: '5', name: 'Bo', business_name: 'Bo Ltd' }
+  const sales = [
+    { id: '1', transaction_date: '2026-03-01T23:00:00+04:00', payment_status: 'due', location_id: '1', contact },
+    { id: '2', transaction_date: '2026-03-31', payment_status: 'paid', location_id: '2', contact: { id: '6' } },
+    { id: '3', payment_status: 'partial', location_id: '1', contact: { id: '6' } },
+    { id: '4', business_date: '2026-04-01', transaction_date: '2026-03-05', payment_status: 'due' },
+  ]
+  const march = { ...paging, from: '2026-03-01', to: '2026-03-31' }
+
+  it.each<[string, object, string[]]>([
+    ['the period', {}, ['1', '2', '3']],
+    ['the location', { warehouse: '1' }, ['1', '3']],
+    ['the customer’s name', { customer: 'Bo Ltd' }, ['1']],
+    ['the customer’s id', { customer: '6' }, ['2', '3']],
+    ['what is due', { invoice_view: 'due' }, ['1', '3']],
+    ['what is paid', { invoice_view: 'paid' }, ['2']],
+    ['nothing more', { invoice_view: 'all' }, ['1', '2', '3']],
+  ])('of sales are filtered by %s', async (_name, filters, expected) => {
+    const { ask, sent } = scriptedPos(pagesOf(sales))
+    const page = await ask('list_records', { domain: 'sales', ...march, ...filters })
+    expect(ids(page)).toEqual(expected)
+    expect(page.total).toBe(expected.length)
+    expect(sent[0]?.query).toEqual({ cursor: '0', limit: '100' })
+  })
+
+  it('ask the service for a shift', async () => {
+    for (const domain of ['sales', 'wallet', 'expenses']) {
+      const { ask, sent } = scriptedPos(pagesOf([]))
+      await ask('list_records', { domain, ...march, shift_id: 3 })
+      expect(sent[0]?.query.shift_id).toBe(domain === 'expenses' ? undefined : '3')
+      expect(sent[0]?.query.from).toBe(domain === 'expenses' ? undefined : '2026-03-01')
+    }
+  })
+
+  it.each<[object, string]>([
+    [{ domain: 'sales', invoice_view: 'not_yet_due' }, 'the not-yet-due invoice view'],
+    [{ domain: 'tasks' }, 'tasks records'],
+    [{ domain: 'sales', company: 'Other' }, 'this business scope'],
+    [{ domain: 'sales', page_size: 101 }, 'pagination'],
+    [{ domain: 'sales', page: 0 }, 'pagination'],
+  ])('refuse %j', async (values, operation) => {
+    const { ask, sent } = scriptedPos(pagesOf([]))
+    await expect(ask('list_records', { ...march, ...values })).rejects.toMatchObject({ operation })
+    expect(sent).toEqual([])
+  })
+
+  it('show each kind of record', async () => {
+    const row = async (domain: string, record: object) => {
+      const values = { domain, ...paging }
+      return (await scriptedPos(pagesOf([record], 'KWD')).ask('list_records', values)).records[0]
+    }
+    expect(await row('sales', { id: '1', contact: { id: '5' }, reference: 'S-1', total: '12.500' })).toEqual({
+      id: '1',
+      title: 'Customer 5',
+      subtitle: 'S-1',
+      date: '',
+      status: '',
+      amount: 12.5,
+      currency: 'KWD',
+      metadata: { reference: 'S-1', customer: '5', location: '' },
+    })
+    expect(await row('purchases', { id: '1', lifecycle: 'received' })).toMatchObject({
+      title: 'Supplier purchase 1',
+      status: 'received',
+    })
+    expect(await row('expenses', { id: '1', contact_name: 'Rent' })).toMatchObject({ title: 'Rent' })
+    expect(await row('wallet', { id: '1', method: 'cash', paid_at: '2026-03-05 10:00' })).toMatchObject({
+      title: 'Payment 1',
+      subtitle: 'cash',
+      date: '2026-03-05',
+      metadata: { modeOfPayment: 'cash', company: 'Acme' },
+    })
+    expect(await row('projects', { id: '1', progress_percent: '40' })).toMatchObject({
+      title: 'Project 1',
+      currency: 'EUR',
+      metadata: { percentComplete: 40 },
+    })
+    expect(await row('inventory', { id: '1', low_stock: true, active: false, variations: [{}] })).toEqual({
+      id: '1',
+      title: 'Product 1',
+      subtitle: '',
+      status: 'Inactive',
+      archived: true,
+      actions: { canArchive: false, canRestore: false },
+      currency: 'KWD',
+      metadata: { sku: '', category: '', stockUom: '', isStockItem: 0 },
+    })
+  })
+
+  it('of products count what a location stocks', async () => {
+    const { ask, sent } = scriptedPos(
+      pagesOf([
+        { id: '1', location_ids: ['1', 2] },
+        { id: '2', location_ids: ['1'] },
+      ]),
+    )
+    const values = { domain: 'inventory', ...paging, warehouse: '2', archived: true }
+    expect(await ask('list_records', values)).toMatchObject({ total: 1, records: [{ id: '1' }] })
+    expect(sent[0]?.query.archived).toBe('1')
+  })
+
+  it('of contacts', async () => {
+    const supplier = {
+      id: '12',
+      status: ' Active ',
+      mobile: '1',
+      address: { line_1: ' Quay 1 ', city: '', country: 'Malta' },
+      actions: { canArchive: true, canRestore: 1 },
+    }
+    const { ask, sent } = scriptedPos(pagesOf([supplier]))
+    expect(await ask('contact_list', { kind: 'supplier', archived: true, ...paging })).toEqual({
+      records: [
+        {
+          id: '12',
+          kind: 'supplier',
+          name: 'supplier 12',
+          phone: '1',
+          address: 'Quay 1, Malta',
+          balance: 0,
+          currency: 'EUR',
+          disabled: false,
+          archived: false,
+          actions: { canArchive: true, canRestore: false },
+        },
+      ],
+      total: 1,
+      page: 1,
+      pageSize: 25,
+      currency: 'EUR',
+      kind: 'supplier',
+    })
+    await ask('contact_list', { kind: 'supplier', ...paging })
+    expect(sent.map(({ path, query }) => [path, query.archived])).toEqual([
+      ['/suppliers', '1'],
+      ['/suppliers', undefined],
+    ])
+  })
+
+  it('of companies and their details need no request', async () => {
+    const { ask, sent } = scriptedPos(pagesOf([]))
+    expect(await ask('list_records', { domain: 'settings', ...paging, search: 'CM' })).toMatchObject({
+      total: 1,
+      records: [{ id: '7', title: 'Acme' }],
+    })
+    expect((await ask('list_records', { domain: 'settings', ...paging, search: 'other' })).total).toBe(0)
+    expect((await ask('record_detail', { domain: 'settings', name: '7' })).lineItems).toHaveLength(2)
+    await expect(ask('record_detail', { domain: 'settings', name: '8' })).rejects.toThrow('this company record')
+    expect(sent).toEqual([])
+  })
+})
+
+it('sums up purchases', async () => {
+  const purchases = [
+    { total: '10', payment_status: 'paid', transaction_date: '2026-03-01' },
+    { total: '5', payment_status: 'partial', transaction_date: '2026-03-01' },
+    { total: '99', payment_status: 'paid', transaction_date: '2026-02-01' },
+  ]
+  const values = { from: '2026-03-01', to: '2026-03-31', customer: 'ignored' }
+  expect(await scriptedPos(pagesOf(purchases)).ask('purchase_invoice_summary', values)).toEqual({
+    currency: 'EUR',
+    paid: 10,
+    due: 5,
+    overdue: 0,
+    total: 15,
+  })
+})
+
+it('lists the stock movements of one product', async () => {
+  const line = (product_id: string, variation_id: string) => ({ product_id, variation_id, quantity_delta: '-2' })
+  const movements = [
+    { id: '8', occurred_at: '2026-03-01T09:30:15+04:00', location_id: '1', lines: [line('4', '41'), line('4', '42')] },
+    { id: '9', location_id: '2', type: 'sale', lines: [line('4', ''), line('5', '51')] },
+  ]
+  const values = { name: '4', ...paging }
+  const all = await scriptedPos(pagesOf(movements)).ask('product_stock_history', values)
+  expect(ids(all)).toEqual(['8:41', '8:42', '9:4'])
+  expect(all.records[0]).toMatchObject({ date: '2026-03-01', time: '09:30:15', quantity: -2, warehouse: 'Quay' })
+  const one = await scriptedPos(pagesOf(movements)).ask('product_stock_history', { ...values, warehouse: '2' })
+  expect(one).toMatchObject({ total: 1, records: [{ voucherNo: '9', warehouse: '12' }] })
+})
+
+it('finds only what the desktop can open', async () => {
+  const item = (type: string, id: unknown) => ({ type, id, title: `${type}!`, reference: 'R' })
+  const groups = [
+    { items: [item('sale', '3'), item('customer', '012'), item('customer', '0'), item('customer', 5)] },
+    { items: [item('invoice', '4'), item('shift', '1'), { type: 'expense', id: '6' }] },
+  ]
+  const { ask, sent } = scriptedPos(byPath({ '/search': { groups } }))
+  expect(await ask('global_search', { query: ' la ' })).toEqual([
+    { id: '3', domain: 'sales', doctype: 'Sales Invoice', title: 'sale!', subtitle: 'R' },
+    { id: '4', domain: 'sales', doctype: 'Sales Invoice', title: 'invoice!', subtitle: 'R' },
+    { id: '6', domain: 'expenses', doctype: 'Expense Claim', title: 'Expense Claim 6', subtitle: '' },
+  ])
+  expect(sent[0]?.query).toEqual({ q: 'la', limit: '20' })
+})
+
+describe('the detail of', () => {
+  const detail = (path: string, answer: unknown, domain: string, more = {}) =>
+    scriptedPos(byPath({ [path]: answer })).ask('record_detail', { domain, name: '1', ...more })
+  const field = (record: { fields: { field: string; value: unknown }[] }, name: string) =>
+    record.fields.find(one => one.field === name)?.value
+
+  it('a final invoice', async () => {
+    const line = { variation_id: '9', quantity: '2', unit_price_including_tax: '0.00', unit_price: '3' }
+    const invoice = { id: '1', total: '10', net_paid: '12', status: 'draft', revision: 2, notes: ' x ', lines: [line] }
+    const found = await detail('/invoices/1', { record: invoice, currency: 'KWD' }, 'sales')
+    expect(found).toMatchObject({
+      title: 'Sales invoice 1',
+      docstatus: 1,
+      currency: 'KWD',
+      lineItems: [{ item_code: '9', item_name: '9', qty: 2, uom: '', rate: 3, amount: 6 }],
+      actions: { canEdit: false, canPrint: true },
+    })
+    expect(field(found, 'outstanding_amount')).toBe(0)
+    expect(field(found, 'remarks')).toBe(' x ')
+    expect(field(found, 'reference')).toBeUndefined()
+  })
+
+  it.each([
+    ['draft', 1, true],
+    ['draft', 0, false],
+    ['held', 1, false],
+    [undefined, 1, false],
+  ])('a sale with the status %s and revision %i', async (status, revision, canEdit) => {
+    const found = await detail('/sales/1', { id: '1', status, revision }, 'sales')
+    expect(found).toMatchObject({ docstatus: 0, status: status ?? 'Draft', actions: { canEdit, canPrint: false } })
+  })
+
+  it('every other kind', async () => {
+    const bare = { id: '1' }
+    const cases: [string, string, object, object?][] = [
+      ['/purchases/1', 'purchases', { title: 'Purchase 1', doctype: 'Purchase Invoice' }],
+      ['/expenses/1', 'expenses', { title: 'Expense 1', lineItems: [] }],
+      ['/products/1', 'inventory', { title: 'Product 1', status: 'Inactive' }],
+      ['/projects/1', 'projects', { title: 'Project 1' }],
+      ['/payments/1', 'wallet', { title: 'Payment 1', doctype: 'Payment Entry' }],
+      ['/customers/1', 'contacts', { title: 'customer 1', status: 'Active' }],
+      ['/suppliers/1', 'contacts', { title: 'supplier 1', metadata: { archived: true } }, { contact_kind: 'supplier' }],
+    ]
+    const actions = { canEdit: false, canDelete: false, canSubmit: false, canPrint: false }
+    for (const [path, domain, expected, more] of cases)
+      expect(await detail(path, bare, domain, more)).toMatchObject({ ...expected, domain, currency: 'EUR', actions })
+  })
+})
+
+it('asks for the performance of exactly one record', async () => {
+  const answer = {
+    entity: { type: 'supplier', id: 4 },
+    currency: { code: 'EUR', scale: 2 },
+    scope: { location_ids: [2], limited_by_permissions: false },
+    period: { from: '2026-01-01', to: '2026-01-31', timezone: 'UTC' },
+    metrics: [],
+    series: [],
+    recent_documents: [],
+    unavailable: [],
+  }
+  const { ask, sent } = scriptedPos(byPath({ '/suppliers/4/performance': answer }))
+  const values = { domain: 'contacts', contact_kind: 'supplier', name: '4', warehouse: '2' }
+  expect(await ask('record_performance', { ...values, from: '2026-01-01', to: '2026-01-31' })).toMatchObject({
+    entity: { type: 'supplier', id: '4' },
+    scope: { location_ids: ['2'] },
+  })
+  expect(sent[0]?.query).toEqual({ location_id: '2', from: '2026-01-01', to: '2026-01-31' })
+})

@@ -1,0 +1,87 @@
+import type { Fields } from '../../../../shared/checks.ts'
+import type { RecordPage } from '../../../../shared/records.ts'
+import { VynCapabilityError } from '../../errors.ts'
+import { collect } from '../cursor-chain.ts'
+import type { EndpointHandler } from '../endpoints.ts'
+import { bool, datePart, idText, items, text, vynShiftId } from '../readers.ts'
+import { companyName, location } from '../scope.ts'
+import type { VynRequest, VynSession } from '../transport.ts'
+import { companyRecords } from './companies.ts'
+import { matchesFilters } from './filters.ts'
+import { salesRecord } from './invoices.ts'
+import { pageOf, pageParams } from './paging.ts'
+import { paymentRecord } from './payments.ts'
+import { expenseRecord, purchaseRecord } from './procurement.ts'
+import { productListRecord } from './products.ts'
+import { projectRecord } from './projects.ts'
+import type { RowProjection } from './source.ts'
+
+type Filter = (session: VynSession, values: Fields) => (record: Fields) => boolean
+
+interface RecordList {
+  path: string
+  row: RowProjection
+  /** What the service itself filters by, beside the search. */
+  params?: (values: Fields) => VynRequest['params']
+  /** What is left to the desktop. */
+  filter?: Filter
+}
+
+/** The service knows which sales belong to a shift, but wants to know the days. */
+const shiftParams = (values: Fields): VynRequest['params'] => {
+  const shift = vynShiftId(values.shift_id)
+  const from = datePart(values.from)
+  const to = datePart(values.to)
+  return shift && from && to ? { from, to, shift_id: shift } : {}
+}
+
+const invoiceViews: Record<string, readonly string[]> = { paid: ['paid'], due: ['due', 'partial'] }
+
+const invoiceFilter: Filter = (session, values) => {
+  const view = text(values.invoice_view)
+  if (view === 'not_yet_due')
+    throw new VynCapabilityError('the not-yet-due invoice view', 'Vyn invoice rows do not expose a due date')
+  const matches = matchesFilters(session, values)
+  const statuses = invoiceViews[view]
+  return record => matches(record) && (!statuses || statuses.includes(text(record.payment_status)))
+}
+
+const stockedAt: Filter = (session, values) => {
+  const place = location(session, values.warehouse)
+  return record => !place || items(record.location_ids).some(id => idText(id) === String(place.id))
+}
+
+const lists = new Map<unknown, RecordList>([
+  ['sales', { path: '/invoices', row: salesRecord, params: shiftParams, filter: invoiceFilter }],
+  ['purchases', { path: '/purchases', row: purchaseRecord, filter: invoiceFilter }],
+  ['expenses', { path: '/expenses', row: expenseRecord, filter: matchesFilters }],
+  ['wallet', { path: '/payments', row: paymentRecord, params: shiftParams, filter: matchesFilters }],
+  ['projects', { path: '/projects', row: projectRecord }],
+  [
+    'inventory',
+    {
+      path: '/products',
+      row: productListRecord,
+      params: ({ archived }) => ({ archived: bool(archived) ? 1 : undefined }),
+      filter: stockedAt,
+    },
+  ],
+])
+
+export const listRecords: EndpointHandler = async (vyn, values): Promise<RecordPage> => {
+  const { session } = vyn
+  if (values.domain === 'settings') return companyRecords(session, values)
+  const list = lists.get(values.domain)
+  if (!list)
+    throw new VynCapabilityError(
+      `${text(values.domain) || 'unknown'} records`,
+      'there is no native Vyn list for this desktop domain',
+    )
+  companyName(session, values.company)
+  const paging = pageParams(values)
+  const matches = list.filter?.(session, values)
+  const { items: all, currency } = await collect(vyn, list.path, { q: paging.search, ...list.params?.(values) })
+  return pageOf(matches ? all.filter(matches) : all, paging, record =>
+    list.row(record, currency || session.currency, session),
+  )
+}

@@ -1,0 +1,22 @@
+import { type Fields, fields } from '../../../../shared/checks.ts'
+import type { RecordDetail, RecordSummary } from '../../../../shared/records.ts'
+import { firstText, nativeRecord, text } from '../readers.ts'
+import type { VynSession } from '../transport.ts'
+
+/** How a record of the service becomes a row of a list. The currency is the list's, else the session's. */
+export type RowProjection = (record: Fields, currency: string, session: VynSession) => RecordSummary
+
+/** One record as the service answered it. */
+export interface Source {
+  id: string
+  record: Fields
+  currency: string
+}
+
+export type DetailProjection = (source: Source) => RecordDetail
+
+export const sourceOf = (answer: unknown, session: VynSession): Source => {
+  const record = nativeRecord(answer)
+  const currency = firstText(record.currency, fields(answer).currency, session.currency)
+  return { id: text(record.id), record, currency }
+}

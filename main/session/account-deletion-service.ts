@@ -1,0 +1,111 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  AccountDeletionReauthentication,
+  AccountDeletionResult,
+  AccountDeletionSubmitInput,
+  AccountDeletionWorkflow,
+} from '../../shared/account-deletion.ts'
+import { boundedPositiveInteger, type Fields, fields, isRecord } from '../../shared/checks.ts'
+import { settings } from '../../shared/settings.ts'
+import { type ConfigReader, type Http, type HttpRequest, NoAnswerError } from '../core/index.ts'
+import { SessionExpiredError } from '../gateway/index.ts'
+import { readConfirmation, readPolicy, readResult } from './account-deletion-answers.ts'
+import type { DesktopSession, VynProof } from './session-record.ts'
+
+const TIMEOUT = 30_000
+const DELETION = '/account/deletion-request'
+
+export const notNative = () => new Error('Account deletion is available for native Vyn accounts in Orvanta.')
+
+/** The session's own POS credential: not the one that a workspace's assistant works with. */
+const nativeProof = (session: DesktopSession): VynProof => {
+  const { backend, token, deviceId, vyn } = session
+  const complete = vyn && vyn.session_id !== '' && vyn.device_id !== '' && boundedPositiveInteger(vyn.business_id) > 0
+  if (backend !== 'vyn' || !complete || vyn.source === 'enterprise') throw notNative()
+  if (token === '' || token !== vyn.access_token || deviceId === '') throw notNative()
+  return vyn
+}
+
+const firstText = (value: unknown): string => {
+  if (typeof value === 'string') return value.trim()
+  if (typeof value !== 'object' || value === null) return ''
+  for (const member of Object.values(value)) {
+    const found = firstText(member)
+    if (found !== '') return found
+  }
+  return ''
+}
+
+const responseError = (body?: unknown, status?: number): Error => {
+  const { code, message, details } = fields(fields(body).error)
+  // A wrong password is refused with the same status as an ended session.
+  if (status === 401 && code !== 'REAUTHENTICATION_FAILED') return new SessionExpiredError()
+  const sentence = firstText(details) || (typeof message === 'string' && message.trim())
+  return new Error((sentence || 'Vyn could not complete account deletion.').slice(0, 500))
+}
+
+const addressOf = (text: string): URL | null => (URL.canParse(text) ? new URL(text) : null)
+
+/** What the POS service offers for deleting the account of a session. */
+export class AccountDeletionService {
+  constructor(private readonly outside: { config: ConfigReader; http: Http }) {}
+
+  async load(session: DesktopSession): Promise<AccountDeletionWorkflow> {
+    const policy = readPolicy(await this.request(session, { method: 'GET', path: DELETION }))
+    return { workflowId: randomUUID(), policy }
+  }
+
+  async reauthenticatePassword(
+    session: DesktopSession,
+    password: string,
+  ): Promise<AccountDeletionReauthentication & { method: 'password' }> {
+    const path = '/auth/reauthenticate/password'
+    const expiresIn = readConfirmation(await this.request(session, { method: 'POST', path, body: { password } }))
+    return { reauthenticated: true, method: 'password', expiresIn }
+  }
+
+  /** Sent again with the same workflow id, it is the same request to the service. */
+  async submit(session: DesktopSession, input: AccountDeletionSubmitInput): Promise<AccountDeletionResult> {
+    const { workflowId, confirmation } = input
+    const reason = input.reason?.trim()
+    const body = { confirmation, ...(reason ? { reason } : {}) }
+    const headers = { 'Idempotency-Key': workflowId }
+    return readResult(await this.request(session, { method: 'POST', path: DELETION, body, headers }))
+  }
+
+  private async request(
+    session: DesktopSession,
+    { path, headers, ...request }: Pick<HttpRequest, 'method' | 'body' | 'headers'> & { path: string },
+  ): Promise<Fields> {
+    const proof = nativeProof(session)
+    const url = this.endpoint(path)
+    const credentials = {
+      Authorization: `Bearer ${session.token}`,
+      'X-Mobile-Session-ID': proof.session_id,
+      'X-Device-ID': proof.device_id,
+      Accept: 'application/json',
+    }
+    const answer = await this.outside
+      .http({ ...request, url, timeout: TIMEOUT, headers: { ...credentials, ...headers } })
+      .catch(failure => {
+        throw failure instanceof NoAnswerError ? responseError() : failure
+      })
+    const body = answer.json()
+    const { ok, data } = fields(body)
+    if (answer.status >= 200 && answer.status < 300 && ok === true && isRecord(data)) return data
+    throw responseError(body, answer.status)
+  }
+
+  private endpoint(path: string): string {
+    const { vynUrl, vynApiUrl } = this.outside.config()
+    const [site, api] = [addressOf(vynUrl), addressOf(vynApiUrl)]
+    const trusted =
+      site?.protocol === 'https:' &&
+      api?.origin === site.origin &&
+      [site, api].every(({ username, password }) => username === '' && password === '') &&
+      !/[?#]/.test(vynApiUrl) &&
+      api.pathname.replace(/\/+$/, '') === settings.vynApiPath
+    if (!trusted) throw new Error('Vyn is not configured with a valid account-deletion address.')
+    return `${site.origin}${settings.vynApiPath}${path}`
+  }
+}

@@ -1,0 +1,279 @@
+import type { Stop } from '../../platform/index.ts'
+import type { RendererSession } from '../../shared/session.ts'
+import {
+  type RealtimeService,
+  type VynAiService,
+  VynAiSessionInvalidError,
+  VynAiUnavailableError,
+} from '../assistant/index.ts'
+import { type Clock, errorName, type Log } from '../core/index.ts'
+import { hasRendererWorkspace, SessionExpiredError } from '../gateway/index.ts'
+import { enterpriseExchangeIsStale, vynProofNeedsExchange, vynProofRemainingMs } from './ai-access-proof.ts'
+import type { AuthService } from './auth-service.ts'
+import { type SessionBroker, type SessionObserver, VYN_RETRY_DELAY } from './broker.ts'
+import { sameEnterpriseIdentity, sameEnterprisePrimary } from './fingerprints.ts'
+import type { DesktopSession } from './session-record.ts'
+
+/** What voice, approvals, background assistance and computer control may do for the signed-in user. */
+export interface VynAiAccess {
+  readonly vynAi: VynAiService
+  /** Runs an operation of the assistant with a usable proof, and once more when the service rejects the proof. */
+  withVynAiSession<T>(operation: (session: DesktopSession) => Promise<T>): Promise<T>
+  currentSession(): DesktopSession | null
+  restoreSession(): Promise<RendererSession | null>
+  onSessionChanged(listener: SessionObserver): Stop
+  keepRealtimeInBackground(enabled: boolean, owner?: RealtimeOwner): void
+}
+
+export type RealtimeOwner = 'background-ai' | 'native-approvals'
+
+export interface ProofServices {
+  auth: Pick<AuthService, 'refreshVynAiProof' | 'renewVynAiProofByExchange' | 'persistRefreshedVynAiProof'>
+  realtime: Pick<
+    RealtimeService,
+    | 'reconnectEnterpriseVynAi'
+    | 'requestVynAiReconciliation'
+    | 'setEnterpriseVynAiAuthExpiryHandler'
+    | 'setVynAiReconcileHandler'
+  >
+  vynAi: VynAiService
+  clock: Clock
+  log: Log
+}
+
+/** A proof with more than this left is still sent when it can't be renewed. */
+const VYN_PROOF_MINIMUM_REMAINING_MS = 15_000
+const VYN_AI_PROOF_RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000, 3_600_000]
+const REALTIME_RETRY_WINDOW_MS = 60_000
+export const VYN_AI_ASSERTION_STALE = 'ENTERPRISE_ASSERTION_STALE'
+
+const sessionChanged = () => new Error('Your Orvanta session changed while Vyn AI was reconnecting.')
+const notReconnected = () =>
+  new VynAiUnavailableError('Vyn AI could not reconnect yet. Check your connection and try again.', true)
+const replacementRefused = () =>
+  new VynAiUnavailableError('Vyn AI could not accept the replacement Enterprise proof. Try again.', true)
+
+const isEnterpriseProof = (session: DesktopSession | null): session is DesktopSession =>
+  session?.backend === 'erpnext' && session.vyn?.source === 'enterprise'
+
+/** Keeps the proof that the assistant service asks for: a Vyn POS session's own credential, or a workspace's second one. */
+export class AssistantProofUpkeep {
+  private vynAiRenewalInFlight: { expected: DesktopSession; promise: Promise<DesktopSession> } | null = null
+  /** The record whose proof was last renewed for the realtime service, and until when that counts. */
+  private realtimeAuthRetry: { session: DesktopSession; until: number } | null = null
+  private stopRecovery: Stop | null = null
+
+  constructor(
+    private readonly broker: SessionBroker,
+    private readonly services: ProofServices,
+  ) {
+    const { realtime, vynAi } = services
+    broker.observe(session => {
+      if (!session) this.realtimeAuthRetry = null
+      this.scheduleRecovery(0)
+    })
+    realtime.setEnterpriseVynAiAuthExpiryHandler(() => void this.onRealtimeRefusal())
+    realtime.setVynAiReconcileHandler(() => this.withVynAiSession(session => vynAi.chats(session)))
+  }
+
+  vynAiSession(): DesktopSession {
+    if (!this.broker.active) throw new Error('Sign in to use Vyn AI.')
+    return this.broker.active
+  }
+
+  async withVynAiSession<T>(operation: (session: DesktopSession) => Promise<T>): Promise<T> {
+    const first = await this.preparedSession()
+    try {
+      return await operation(first.session)
+    } catch (failure) {
+      if (!(failure instanceof VynAiSessionInvalidError)) throw failure
+    }
+    let session = this.vynAiSuccessor(first.session)
+    if (!session) {
+      if (first.renewed) throw await this.rejectedAgain(first.session)
+      session = await this.refreshVynAiSession(first.session)
+    }
+    try {
+      return await operation(session)
+    } catch (failure) {
+      if (!(failure instanceof VynAiSessionInvalidError) || this.broker.active !== session) throw failure
+      throw await this.rejectedAgain(session)
+    }
+  }
+
+  private async preparedSession(): Promise<{ session: DesktopSession; renewed: boolean }> {
+    const found = this.vynAiSession()
+    let prepared = { session: found, renewed: false }
+    if (vynProofNeedsExchange(found, this.services.clock.now())) {
+      try {
+        prepared = { session: await this.refreshVynAiSession(found), renewed: true }
+      } catch (failure) {
+        const session = this.broker.continuation(found)
+        const remainingMs = session ? vynProofRemainingMs(session, this.services.clock.now()) : 0
+        const mayGoOn = failure instanceof VynAiUnavailableError && remainingMs > VYN_PROOF_MINIMUM_REMAINING_MS
+        if (!session || !mayGoOn) throw failure
+        this.services.log('warn', 'Vyn AI renewal deferred; continuing with the still-valid proof', { remainingMs })
+        prepared = { session, renewed: false }
+      }
+    }
+    if (!prepared.session.vyn) throw new VynAiUnavailableError('Vyn AI access is not available for this account.')
+    return prepared
+  }
+
+  /** A proof that was renewed a moment ago is rejected: renewing once more would not help. */
+  private async rejectedAgain(session: DesktopSession): Promise<Error> {
+    if (session.backend !== 'vyn') return replacementRefused()
+    if (this.broker.active === session) await this.broker.expireSession(true)
+    return new SessionExpiredError()
+  }
+
+  /** The active session, when it carries a newer proof of the same credential's owner. */
+  private vynAiSuccessor(expected: DesktopSession): DesktopSession | null {
+    if (expected.backend === 'vyn') return this.broker.activeVynSuccessor(expected)
+    const { active } = this.broker
+    return active?.vyn && active !== expected && sameEnterprisePrimary(expected, active) ? active : null
+  }
+
+  refreshVynAiSession(expected: DesktopSession): Promise<DesktopSession> {
+    const successor = this.vynAiSuccessor(expected)
+    if (successor) return Promise.resolve(successor)
+    if (expected.backend === 'vyn') return this.renewVynSession(expected)
+    if (this.vynAiRenewalInFlight?.expected === expected) return this.vynAiRenewalInFlight.promise
+    const promise = this.renewEnterpriseProof(expected).finally(() => {
+      if (this.vynAiRenewalInFlight?.promise === promise) this.vynAiRenewalInFlight = null
+    })
+    this.vynAiRenewalInFlight = { expected, promise }
+    return promise
+  }
+
+  private async renewEnterpriseProof(expected: DesktopSession): Promise<DesktopSession> {
+    const { auth, clock, log } = this.services
+    try {
+      return await this.broker.changeCredentials(expected, async current => {
+        // Another renewal came first; its proof does, unless it is the very one that was to be replaced.
+        const replaced = current !== expected && current.vyn?.access_token !== expected.vyn?.access_token
+        if (replaced && !vynProofNeedsExchange(current, clock.now())) return current
+        return this.publishEnterpriseVynProof(current, await auth.refreshVynAiProof(current))
+      })
+    } catch (failure) {
+      const successor = this.vynAiSuccessor(expected)
+      if (successor) return successor
+      if (!this.broker.continuation(expected)) throw sessionChanged()
+      log('warn', 'Enterprise Vyn AI proof exchange deferred', { name: errorName(failure) })
+      throw notReconnected()
+    }
+  }
+
+  private async renewVynSession(expected: DesktopSession): Promise<DesktopSession> {
+    try {
+      return await this.broker.renewActiveSession(expected)
+    } catch (failure) {
+      const successor = this.vynAiSuccessor(expected)
+      if (successor) return successor
+      if (this.broker.active !== expected) throw sessionChanged()
+      if (failure instanceof SessionExpiredError) {
+        await this.broker.expireSession(true)
+        throw failure
+      }
+      this.broker.scheduleRenewal(VYN_RETRY_DELAY)
+      this.services.log('warn', 'Vyn AI session renewal deferred', { name: errorName(failure) })
+      throw notReconnected()
+    }
+  }
+
+  private async publishEnterpriseVynProof(expected: DesktopSession, renewed: DesktopSession): Promise<DesktopSession> {
+    const { auth, realtime } = this.services
+    if (this.broker.active !== expected || !renewed.vyn || !sameEnterpriseIdentity(expected, renewed))
+      throw sessionChanged()
+    // The exchange may have had to replace the workspace's own token too; then everyone needs the new record.
+    const proofOnly = sameEnterprisePrimary(expected, renewed)
+    if (proofOnly) this.broker.publishProof(expected, renewed)
+    else this.broker.publishRenewedSession(expected, renewed)
+    this.noteRealtimeRetry(renewed)
+    if (proofOnly || !hasRendererWorkspace(renewed)) realtime.reconnectEnterpriseVynAi(renewed)
+    await auth.persistRefreshedVynAiProof(renewed)
+    return renewed
+  }
+
+  // --- Developer Mode ---
+
+  /** The service wants a recent exchange for it, however long the proof would still last. */
+  async freshenDeveloperModeProof(force = false): Promise<void> {
+    const { auth, clock, log } = this.services
+    const session = this.broker.active
+    if (!isEnterpriseProof(session)) return
+    if (!force && !enterpriseExchangeIsStale(session, clock.now())) return
+    try {
+      await this.broker.changeCredentials(session, async current => {
+        const renewed = await auth.renewVynAiProofByExchange(current)
+        if (this.broker.active === current) await this.publishEnterpriseVynProof(current, renewed)
+      })
+    } catch (failure) {
+      if (force) throw failure
+      log('warn', 'Developer Mode proof refresh deferred', { name: errorName(failure) })
+    }
+  }
+
+  developerModeNotOffered(session: DesktopSession): VynAiUnavailableError {
+    return isEnterpriseProof(session) && enterpriseExchangeIsStale(session, this.services.clock.now())
+      ? new VynAiUnavailableError(
+          'Developer Mode needs a fresh sign-in from your ERPNext site. Sign out and back in, then send again.',
+          false,
+          VYN_AI_ASSERTION_STALE,
+        )
+      : new VynAiUnavailableError('Developer Mode is available only to eligible Vyn Enterprise businesses.')
+  }
+
+  // --- In the background ---
+
+  /** A workspace that has no proof yet gets one as soon as the services allow. */
+  private scheduleRecovery(attempt: number): void {
+    this.stopRecovery?.()
+    this.stopRecovery = null
+    const session = this.broker.active
+    if (session?.backend !== 'erpnext' || session.vyn) return
+    const delay = VYN_AI_PROOF_RETRY_DELAYS_MS[Math.min(attempt, VYN_AI_PROOF_RETRY_DELAYS_MS.length - 1)] ?? 0
+    this.stopRecovery = this.services.clock.after(delay, () => {
+      this.stopRecovery = null
+      void this.recover(session, attempt)
+    })
+  }
+
+  private async recover(session: DesktopSession, attempt: number): Promise<void> {
+    const { log } = this.services
+    try {
+      await this.refreshVynAiSession(session)
+      log('info', 'Enterprise Vyn AI proof re-established in the background', { attempt })
+    } catch (failure) {
+      // The attempt may have replaced the workspace's token before it failed; it still counts as one.
+      if (!this.broker.continuation(session)) return
+      log('warn', 'Enterprise Vyn AI proof recovery deferred', { attempt, name: errorName(failure) })
+      this.scheduleRecovery(attempt + 1)
+    }
+  }
+
+  /** The service has already dropped the assistant's connection. The workspace stays signed in whatever comes of it. */
+  private async onRealtimeRefusal(): Promise<void> {
+    const { clock, log, realtime } = this.services
+    const session = this.broker.active
+    if (!isEnterpriseProof(session)) return
+    const retry = this.realtimeAuthRetry
+    if (retry?.session === session && retry.until > clock.now()) {
+      realtime.requestVynAiReconciliation(1)
+      return
+    }
+    this.noteRealtimeRetry(session)
+    try {
+      this.noteRealtimeRetry(await this.refreshVynAiSession(session))
+    } catch (failure) {
+      if (!this.broker.continuation(session)) return
+      this.realtimeAuthRetry = null
+      realtime.requestVynAiReconciliation(1)
+      log('warn', 'Enterprise Vyn AI realtime proof exchange deferred', { name: errorName(failure) })
+    }
+  }
+
+  private noteRealtimeRetry(session: DesktopSession): void {
+    this.realtimeAuthRetry = { session, until: this.services.clock.now() + REALTIME_RETRY_WINDOW_MS }
+  }
+}

@@ -1,0 +1,44 @@
+import { errorText } from '../core/index.ts'
+import type { DesktopSession } from './session-record.ts'
+
+/** What failed at the Vyn POS service, in a sentence for the user. */
+export class VynApiError extends Error {
+  override readonly name = 'VynApiError'
+  readonly code: string | undefined
+  readonly statusCode: number | undefined
+  readonly retryAfterMs: number | undefined
+
+  constructor(message: string, details: { code?: string; statusCode?: number; retryAfterMs?: number } = {}) {
+    super(message)
+    this.code = details.code
+    this.statusCode = details.statusCode
+    this.retryAfterMs = details.retryAfterMs
+  }
+
+  /** The service no longer accepts the credential that was sent. */
+  get refused(): boolean {
+    return this.statusCode === 401 || this.statusCode === 403
+  }
+}
+
+/**
+ * The work failed (`cause` tells how) after the workspace had replaced the device's token. The old record is dead:
+ * whoever holds it must go on with `session`.
+ */
+export class DeviceSessionRotatedError extends Error {
+  override readonly name = 'DeviceSessionRotatedError'
+  constructor(
+    readonly session: DesktopSession,
+    cause: unknown,
+  ) {
+    super(errorText(cause), { cause })
+  }
+}
+
+/** The user signed out, or in anew, while the work went on; its result has been dropped. */
+export class SessionEndedError extends Error {
+  override readonly name = 'SessionEndedError'
+  constructor() {
+    super('Your Orvanta session changed. Try the operation again.')
+  }
+}

@@ -1,0 +1,82 @@
+import type { RealtimeService } from '../assistant/index.ts'
+import { type Clock, errorName, type Log } from '../core/index.ts'
+import { assertRendererWorkspace, hasRendererWorkspace, SessionExpiredError } from '../gateway/index.ts'
+import type { RealtimeOwner } from './ai-access.ts'
+import { type SessionBroker, VYN_RETRY_DELAY } from './broker.ts'
+import type { DesktopSession } from './session-record.ts'
+
+const RETRY_WINDOW_MS = 60_000
+
+export interface RealtimeBindingServices {
+  realtime: Pick<RealtimeService, 'connect' | 'disconnect' | 'reconnectEnterpriseVynAi' | 'setAuthExpiryHandler'>
+  clock: Clock
+  log: Log
+}
+
+/** When the push connection is up: while the workspace is open, or while something in the background needs it. */
+export class RealtimeBinding {
+  private readonly backgroundRealtimeOwners = new Set<RealtimeOwner>()
+  /** The record last renewed because the connection's credentials were refused, and until when that counts. */
+  private realtimeAuthRetry: { session: DesktopSession; until: number } | null = null
+
+  constructor(
+    private readonly broker: SessionBroker,
+    private readonly services: RealtimeBindingServices,
+  ) {
+    services.realtime.setAuthExpiryHandler(() => void this.onRefusal())
+  }
+
+  connect(): void {
+    const { realtime } = this.services
+    const session = this.broker.active
+    if (session?.vyn && !hasRendererWorkspace(session)) {
+      if (!this.connectAssistant(session)) realtime.disconnect()
+      return
+    }
+    assertRendererWorkspace(session)
+    realtime.connect(session)
+  }
+
+  disconnect(): void {
+    if (this.backgroundRealtimeOwners.size === 0) this.services.realtime.disconnect()
+  }
+
+  keepInBackground(enabled: boolean, owner: RealtimeOwner = 'background-ai'): void {
+    const owners = this.backgroundRealtimeOwners
+    const began = enabled && owners.size === 0
+    if (enabled) owners.add(owner)
+    else owners.delete(owner)
+    const session = this.broker.active
+    if (!began || !session) return
+    if (hasRendererWorkspace(session) || (session.backend === 'erpnext' && owners.has('native-approvals')))
+      this.services.realtime.connect(session)
+    else this.connectAssistant(session)
+  }
+
+  /** For a workspace account that reaches the assistant alone. */
+  private connectAssistant(session: DesktopSession): boolean {
+    const reaches = session.backend === 'erpnext' && session.vyn?.source === 'enterprise'
+    if (reaches) this.services.realtime.reconnectEnterpriseVynAi(session)
+    return reaches
+  }
+
+  /** The service refused a Vyn POS session's credentials. Renewed ones that are refused as well end the session. */
+  private async onRefusal(): Promise<void> {
+    const { clock, log } = this.services
+    const session = this.broker.active
+    if (session?.backend !== 'vyn' || !session.vyn) return
+    const retry = this.realtimeAuthRetry
+    if (retry?.session === session && retry.until > clock.now()) return this.broker.expireSession(true)
+    this.realtimeAuthRetry = { session, until: clock.now() + RETRY_WINDOW_MS }
+    try {
+      const renewed = await this.broker.renewActiveSession(session)
+      this.realtimeAuthRetry = { session: renewed, until: clock.now() + RETRY_WINDOW_MS }
+    } catch (failure) {
+      if (this.broker.active !== session) return
+      this.realtimeAuthRetry = null
+      if (failure instanceof SessionExpiredError) return this.broker.expireSession(true)
+      log('warn', 'Vyn realtime session renewal deferred', { name: errorName(failure) })
+      this.broker.scheduleRenewal(VYN_RETRY_DELAY)
+    }
+  }
+}

@@ -1,0 +1,213 @@
+// Stand-ins for the tests of the signed-in session: accounts, the sign-in service with its servers and file, and a
+// whole set of session parts around them.
+
+import type { AppWindow } from '../../platform/index.ts'
+import type { RealtimeService, VynAiService } from '../assistant/index.ts'
+import { ManualClock } from '../core/manual-clock.ts'
+import { SessionExpiredError } from '../gateway/index.ts'
+import { AssistantProofUpkeep } from './ai-access.ts'
+import { DeviceSessionRotatedError, SessionEndedError } from './auth-failures.ts'
+import { SessionBroker } from './broker.ts'
+import { RealtimeBinding } from './broker-realtime.ts'
+import type { DesktopSession, VynProof } from './session-record.ts'
+
+export const HOUR = 60 * 60_000
+export const DAY = 24 * HOUR
+
+/** What the servers say to one call. A proof may cost the workspace's token: "rotated" fails after that, "both" doesn't. */
+export type Outcome = 'ok' | 'network' | 'refused' | 'rotated' | 'both'
+export type Call = 'signIn' | 'restore' | 'refresh' | 'revoke' | 'proof' | 'exchange'
+
+export class ScriptedAuth {
+  file: DesktopSession | null = null
+  readonly calls: string[] = []
+  /** Every time a credential was sent that its owner had already seen replaced. */
+  readonly misuses: string[] = []
+  answer: (call: Call) => Outcome | Promise<Outcome> = () => 'ok'
+  lifetime = HOUR
+  private readonly replaced = new Set<string>()
+  private stretch = 0
+  private issued = 0
+
+  constructor(private readonly clock: ManualClock) {}
+
+  /** A session of the account with fresh credentials. */
+  issue(backend: DesktopSession['backend'], user: string, more: Partial<DesktopSession> = {}): DesktopSession {
+    const token = `token-${++this.issued}`
+    const expiresAt = this.clock.in(this.lifetime)
+    return {
+      provider: backend,
+      backend,
+      authMethod: 'password',
+      user: { id: user, email: `${user}@acme.test`, fullName: user },
+      companies: [{ name: 'Acme', currency: 'EUR' }],
+      warehouses: [],
+      roles: [],
+      permissions: ['dashboard'],
+      permissionProjectionVersion: 5,
+      currency: 'EUR',
+      siteUrl: `https://${backend}.test`,
+      token,
+      tokenType: 'Bearer',
+      deviceId: 'device',
+      expiresAt,
+      ...(backend === 'vyn'
+        ? { vyn: this.proof({ access_token: token, expires_at: expiresAt }) }
+        : { deviceRecord: 'D1' }),
+      ...more,
+    }
+  }
+
+  proof(more: Partial<VynProof> = {}): VynProof {
+    return {
+      access_token: `proof-${++this.issued}`,
+      refresh_token: 'r',
+      session_id: 's',
+      device_id: 'd',
+      expires_at: this.clock.in(HOUR),
+      refresh_expires_at: this.clock.in(30 * DAY),
+      business_id: 1,
+      locations: [],
+      ...more,
+    }
+  }
+
+  enterpriseProof(more: Partial<VynProof> = {}): VynProof {
+    return this.proof({ business_id: 0, source: 'enterprise', exchanged_at: this.clock.in(0), ...more })
+  }
+
+  async signIn(session: DesktopSession): Promise<DesktopSession> {
+    await this.ask('signIn')
+    this.stretch++
+    this.file = session
+    return session
+  }
+
+  async restore(): Promise<DesktopSession | null> {
+    const { file, stretch } = this
+    if (file) this.use(file.token)
+    try {
+      await this.ask('restore')
+    } catch (failure) {
+      if (failure instanceof SessionExpiredError && stretch === this.stretch) this.file = null
+      return null
+    }
+    if (!file || stretch !== this.stretch) return null
+    this.file = { ...file }
+    return this.file
+  }
+
+  async refresh(session: DesktopSession): Promise<DesktopSession> {
+    const { stretch } = this
+    this.use(session.token)
+    await this.ask('refresh')
+    return this.replace(session, stretch)
+  }
+
+  async logout(session: DesktopSession | null): Promise<void> {
+    this.calls.push(`logout ${session?.user.id}`)
+    this.stretch++
+    this.file = null
+    await this.answer('revoke')
+  }
+
+  async discard(unwanted: DesktopSession, active: DesktopSession | null): Promise<void> {
+    this.calls.push(`discard ${unwanted.user.id}`)
+    if (this.file !== unwanted) return
+    this.stretch++
+    this.file = active
+  }
+
+  refreshVynAiProof(session: DesktopSession): Promise<DesktopSession> {
+    return this.renewProof(session, 'proof')
+  }
+
+  renewVynAiProofByExchange(session: DesktopSession): Promise<DesktopSession> {
+    return this.renewProof(session, 'exchange')
+  }
+
+  async persistRefreshedVynAiProof(session: DesktopSession): Promise<void> {
+    this.file = session
+  }
+
+  private async renewProof(session: DesktopSession, call: Call): Promise<DesktopSession> {
+    const { stretch } = this
+    this.use(session.token)
+    if (session.vyn) this.use(session.vyn.access_token)
+    const outcome = await this.ask(call)
+    if (outcome === 'rotated') throw new DeviceSessionRotatedError(this.replace(session, stretch), new Error('offline'))
+    if (stretch !== this.stretch) throw new SessionEndedError()
+    if (session.vyn) this.replaced.add(session.vyn.access_token)
+    return { ...(outcome === 'both' ? this.replace(session, stretch) : session), vyn: this.enterpriseProof() }
+  }
+
+  private replace(session: DesktopSession, stretch: number): DesktopSession {
+    this.replaced.add(session.token)
+    if (stretch !== this.stretch) throw new SessionEndedError()
+    const { token, expiresAt } = this.issue(session.backend, session.user.id)
+    const vyn = session.backend === 'vyn' ? this.proof({ access_token: token, expires_at: expiresAt }) : session.vyn
+    // A workspace may file the device under another name each time.
+    const deviceRecord = session.deviceRecord && `of ${token}`
+    this.file = { ...session, token, expiresAt, deviceRecord, vyn }
+    return this.file
+  }
+
+  private use(credential: string): void {
+    if (this.replaced.has(credential)) this.misuses.push(credential)
+  }
+
+  private async ask(call: Call): Promise<Outcome> {
+    this.calls.push(call)
+    const outcome = await this.answer(call)
+    if (outcome === 'refused') throw new SessionExpiredError()
+    if (outcome === 'network') throw new Error('offline')
+    return outcome
+  }
+}
+
+/** The session's parts around a scripted sign-in service. `said` lists what the screens and realtime were told. */
+export const scriptedSession = () => {
+  const clock = new ManualClock()
+  const auth = new ScriptedAuth(clock)
+  const said: string[] = []
+  const logged: string[] = []
+  const refusals = { vyn: () => {}, enterprise: () => {} }
+  const say = (event: string) => () => void said.push(event)
+  const bound: { session: DesktopSession | null } = { session: null }
+  const window = { destroyed: false, messages: { send: (channel: string) => said.push(channel) } }
+  const realtime = {
+    connect: say('connect'),
+    disconnect: say('disconnect'),
+    reconnectEnterpriseVynAi: say('reconnect assistant'),
+    requestVynAiReconciliation: say('reconcile'),
+    setAuthExpiryHandler: (handler: (reason: string) => void) => {
+      refusals.vyn = () => handler('refused')
+    },
+    setEnterpriseVynAiAuthExpiryHandler: (handler: (reason: string) => void) => {
+      refusals.enterprise = () => handler('refused')
+    },
+    setVynAiReconcileHandler: () => {},
+  } satisfies Partial<RealtimeService>
+  const services = {
+    auth,
+    clock,
+    realtime,
+    api: {
+      configure: (session: DesktopSession | null) => {
+        bound.session = session
+      },
+    },
+    dashboardCache: { clear: async (session: DesktopSession) => void said.push(`clear ${session.user.id}`) },
+    liveWindow: () => window as unknown as AppWindow,
+    log: (_level: string, message: string) => void logged.push(message),
+    vynAi: {} as VynAiService,
+  }
+  const broker = new SessionBroker(services)
+  const proofs = new AssistantProofUpkeep(broker, services)
+  const binding = new RealtimeBinding(broker, services)
+  const signIn = async (session: DesktopSession) => {
+    const adopt = await broker.readyForSignIn()
+    return adopt(await auth.signIn(session))
+  }
+  return { auth, binding, bound, broker, clock, logged, proofs, refusals, said, signIn }
+}

@@ -1,0 +1,369 @@
+import { describe, expect, it } from 'vitest'
+import { quiet } from '../core/manual-clock.ts'
+import { SessionExpiredError } from '../gateway/index.ts'
+import { type Call, DAY, HOUR, type Outcome, scriptedSession } from './broker-scripted.ts'
+
+const MINUTE = 60_000
+
+/** Keeps the answer to one kind of call back until it is given. */
+const holdBack = (auth: ReturnType<typeof scriptedSession>['auth'], held: Call) => {
+  let give: (outcome: Outcome) => void = () => {}
+  const answer = new Promise<Outcome>(resolve => {
+    give = resolve
+  })
+  auth.answer = call => (call === held ? answer : 'ok')
+  return (outcome: Outcome = 'ok') => {
+    give(outcome)
+    return quiet()
+  }
+}
+
+describe('restoring', () => {
+  it('reads the stored session once for everyone, and not at all while one is active', async () => {
+    const { auth, broker, bound } = scriptedSession()
+    auth.file = auth.issue('vyn', 'ada')
+    const [first, second] = await Promise.all([broker.restore(), broker.restore()])
+    expect(first?.user.id).toBe('ada')
+    expect(second).toBe(first)
+    await broker.restore()
+    expect(auth.calls).toEqual(['restore'])
+    expect(bound.session).toBe(broker.active)
+    expect(broker.generation).toBe(0)
+  })
+
+  it('drops what it found when somebody signed out meanwhile, and removes it from the file', async () => {
+    const { auth, broker } = scriptedSession()
+    auth.file = auth.issue('vyn', 'ada')
+    const answer = holdBack(auth, 'restore')
+    const restored = broker.restore()
+    await quiet()
+    const out = broker.logout()
+    await quiet()
+    expect(auth.calls).toEqual(['restore'])
+    await answer()
+    expect(await restored).toBeNull()
+    await out
+    expect(auth.file).toBeNull()
+  })
+
+  it('waits, like a sign-in, for a running sign-out', async () => {
+    const { auth, broker, signIn } = scriptedSession()
+    await signIn(auth.issue('vyn', 'ada'))
+    const answer = holdBack(auth, 'revoke')
+    const out = broker.logout()
+    const restored = broker.restore()
+    const signedIn = signIn(auth.issue('vyn', 'bea'))
+    await quiet()
+    expect(auth.calls).toEqual(['signIn', 'logout ada'])
+    await answer()
+    await out
+    expect(await restored).toBeNull()
+    await signedIn
+    expect(auth.file).toBe(broker.active)
+    expect(broker.active?.user.id).toBe('bea')
+  })
+})
+
+describe('two sign-ins side by side', () => {
+  const start = async () => {
+    const parts = scriptedSession()
+    const answers: ((outcome: Outcome) => void)[] = []
+    parts.auth.answer = call => (call === 'signIn' ? new Promise(resolve => answers.push(resolve)) : 'ok')
+    const first = parts.signIn(parts.auth.issue('vyn', 'ada'))
+    const second = parts.signIn(parts.auth.issue('erpnext', 'bea'))
+    await quiet()
+    answers[0]?.('ok')
+    await first
+    return { ...parts, second, answer: () => answers[1]?.('ok') }
+  }
+
+  it('leave the later one, and the earlier one is revoked', async () => {
+    const { auth, broker, second, answer } = await start()
+    answer()
+    await second
+    await quiet()
+    expect(broker.active?.user.id).toBe('bea')
+    expect(auth.file).toBe(broker.active)
+    expect(auth.calls).toContain('discard ada')
+  })
+
+  it('leave none when the user signed out before the later one was there', async () => {
+    const { auth, broker, second, answer } = await start()
+    await broker.logout()
+    answer()
+    await expect(second).rejects.toThrow('Your Orvanta session changed.')
+    expect([broker.active, auth.file]).toEqual([null, null])
+    expect(auth.calls).toContain('discard bea')
+  })
+})
+
+describe('renewing', () => {
+  it('wakes daily for a distant expiry and renews a week before it', async () => {
+    const { auth, broker, clock, signIn } = scriptedSession()
+    auth.lifetime = 30 * DAY
+    await signIn(auth.issue('erpnext', 'ada', { vyn: auth.enterpriseProof() }))
+    expect(clock.waits).toEqual([DAY])
+    await clock.pass(23 * DAY - 1)
+    expect(auth.calls).toEqual(['signIn'])
+    await clock.pass(1)
+    expect(auth.calls).toEqual(['signIn', 'refresh'])
+    expect(auth.file).toBe(broker.active)
+  })
+
+  it.each([
+    [undefined, []],
+    ['soon', [1_000]],
+  ])('with the expiry %j waits %j', async (expiresAt, waits) => {
+    const { auth, clock, signIn } = scriptedSession()
+    await signIn(auth.issue('vyn', 'ada', { expiresAt }))
+    expect(clock.waits).toEqual(waits)
+  })
+
+  it('tries again after a minute and tells the screens of the new record', async () => {
+    const { auth, broker, clock, said, signIn } = scriptedSession()
+    await signIn(auth.issue('vyn', 'ada'))
+    const before = broker.active
+    auth.answer = () => 'network'
+    await clock.pass(HOUR - 5 * MINUTE)
+    expect(broker.active).toBe(before)
+    auth.answer = () => 'ok'
+    await clock.pass(MINUTE)
+    expect(broker.active?.token).not.toBe(before?.token)
+    expect(said).toEqual(['orvanta:session:updated', 'connect'])
+  })
+
+  it.each(['refused', 'network'] as const)('ends a workspace session that is over (%s)', async outcome => {
+    const { auth, broker, clock, said, signIn } = scriptedSession()
+    await signIn(auth.issue('erpnext', 'ada', { vyn: auth.enterpriseProof() }))
+    auth.answer = call => (call === 'refresh' ? outcome : 'ok')
+    await clock.pass(2 * HOUR)
+    expect(broker.active).toBeNull()
+    expect(auth.file).toBeNull()
+    expect(said).toEqual(['disconnect', 'clear ada', 'orvanta:session:expired'])
+  })
+
+  it('is shared by all who ask for the same record, and refused for an older one', async () => {
+    const { auth, broker, signIn } = scriptedSession()
+    await signIn(auth.issue('vyn', 'ada'))
+    const before = broker.active
+    if (!before) throw new Error('not signed in')
+    const [one, two] = await Promise.all([broker.renewActiveSession(before), broker.renewActiveSession(before)])
+    expect(one).toBe(two)
+    expect(auth.calls).toEqual(['signIn', 'refresh'])
+    await expect(broker.renewActiveSession(before)).rejects.toThrow('changed while it was reconnecting')
+    expect(broker.activeVynSuccessor(before)).toBe(one)
+  })
+
+  it('leaves nothing behind when the user signs out meanwhile', async () => {
+    const { auth, broker, signIn } = scriptedSession()
+    await signIn(auth.issue('vyn', 'ada'))
+    const answer = holdBack(auth, 'refresh')
+    const renewal = broker.active && broker.renewActiveSession(broker.active)
+    await broker.logout()
+    await Promise.all([expect(renewal).rejects.toThrow(), answer()])
+    expect([broker.active, auth.file]).toEqual([null, null])
+  })
+
+  it('stores the new credential before the process ends, and begins no other', async () => {
+    const { auth, broker, clock, signIn } = scriptedSession()
+    await signIn(auth.issue('vyn', 'ada'))
+    const answer = holdBack(auth, 'refresh')
+    await clock.pass(HOUR - 5 * MINUTE)
+    let closed = false
+    const closing = broker.close().then(() => {
+      closed = true
+    })
+    await quiet()
+    expect(closed).toBe(false)
+    await answer()
+    await closing
+    expect(auth.file).toBe(broker.active)
+    await clock.pass(DAY)
+    expect(auth.calls).toEqual(['signIn', 'refresh'])
+  })
+
+  it('expires a session that came back without anything to show', async () => {
+    const { auth, broker, signIn } = scriptedSession()
+    await signIn(auth.issue('erpnext', 'ada', { permissions: [] }))
+    await expect(broker.active && broker.renewActiveSession(broker.active)).rejects.toThrow(SessionExpiredError)
+    await quiet()
+    expect(auth.file).toBeNull()
+  })
+})
+
+describe('a request refused long ago', () => {
+  it('ends the session only while its credential is the one that counts', async () => {
+    const { auth, broker, signIn } = scriptedSession()
+    await signIn(auth.issue('vyn', 'ada'))
+    const refused = broker.active
+    const answer = holdBack(auth, 'refresh')
+    if (refused) void broker.renewActiveSession(refused)
+    const late = broker.expireRefused(refused)
+    await answer()
+    await late
+    expect(broker.active?.user.id).toBe('ada')
+    await broker.expireRefused(broker.active)
+    expect(broker.active).toBeNull()
+  })
+
+  it('counts for a workspace whose assistant proof alone was renewed', async () => {
+    const { auth, broker, proofs, signIn } = scriptedSession()
+    await signIn(auth.issue('erpnext', 'ada'))
+    const refused = broker.active
+    if (refused) await proofs.refreshVynAiSession(refused)
+    expect(broker.active).not.toBe(refused)
+    await broker.expireRefused(refused)
+    expect(broker.active).toBeNull()
+  })
+})
+
+it('tells observers in order, past one that fails', async () => {
+  const { auth, broker, logged, signIn } = scriptedSession()
+  const seen: unknown[] = []
+  const stop = broker.observe(() => {
+    throw new TypeError('no')
+  })
+  broker.observe((session, reason) => seen.push([session?.user.id, reason]))
+  await broker.restore()
+  await signIn(auth.issue('vyn', 'ada'))
+  await broker.logout()
+  stop()
+  stop()
+  await broker.expireSession()
+  expect(seen).toEqual([
+    [undefined, undefined],
+    ['ada', undefined],
+    [undefined, 'logout'],
+    [undefined, 'expired'],
+  ])
+  expect(logged.filter(line => line === 'Main session observer failed')).toHaveLength(3)
+})
+
+describe('realtime', () => {
+  it('renews refused credentials once a minute at most, and for real after a failure', async () => {
+    const { auth, broker, clock, refusals, signIn } = scriptedSession()
+    auth.lifetime = 6 * DAY
+    await signIn(auth.issue('vyn', 'ada'))
+    auth.answer = () => 'network'
+    refusals.vyn()
+    await quiet()
+    auth.answer = () => 'ok'
+    await clock.pass(MINUTE)
+    expect(auth.calls).toEqual(['signIn', 'refresh', 'refresh'])
+
+    refusals.vyn()
+    await quiet()
+    await clock.pass(MINUTE)
+    refusals.vyn()
+    await quiet()
+    expect(broker.active?.user.id).toBe('ada')
+    refusals.vyn()
+    await quiet()
+    expect(broker.active).toBeNull()
+  })
+
+  it('stays up for whoever needs it in the background, until the session ends', async () => {
+    const { auth, binding, broker, said, signIn } = scriptedSession()
+    expect(() => binding.connect()).toThrow('No authorized Orvanta workspace is available')
+    await signIn(auth.issue('vyn', 'ada'))
+    binding.keepInBackground(true)
+    binding.keepInBackground(true, 'native-approvals')
+    binding.disconnect()
+    expect(said).toEqual(['connect'])
+    await broker.logout()
+    expect(said).toEqual(['connect', 'disconnect', 'clear ada'])
+  })
+
+  it('gives an account that reaches only the assistant only that connection', async () => {
+    const { auth, binding, said, signIn } = scriptedSession()
+    await signIn(auth.issue('erpnext', 'ada', { permissions: [], vyn: auth.enterpriseProof() }))
+    binding.connect()
+    binding.keepInBackground(true)
+    expect(said).toEqual(['reconnect assistant', 'reconnect assistant'])
+  })
+})
+
+describe('in any order', () => {
+  const randomFrom = (seed: number) => () => {
+    seed = (seed + 0x6d2b79f5) | 0
+    let mixed = Math.imul(seed ^ (seed >>> 15), 1 | seed)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
+  }
+
+  const run = async (seed: number) => {
+    const random = randomFrom(seed)
+    const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T
+    const parts = scriptedSession()
+    const { auth, bound, broker, clock, proofs, refusals, signIn } = parts
+    const waiting: { call: Call; give: (outcome: Outcome) => void }[] = []
+    const records = new Set([broker.active])
+    let observed = broker.active
+    broker.observe((session, reason) => {
+      expect(session === null || reason === undefined).toBe(true)
+      observed = session
+      records.add(session)
+    })
+    auth.answer = call => new Promise(give => waiting.push({ call, give }))
+
+    const failures: unknown[] = []
+    const start = (work: Promise<unknown>) => void work.catch(failure => failures.push(failure))
+    const reply = (outcomes: readonly Outcome[]) => {
+      const next = pick(waiting)
+      waiting.splice(waiting.indexOf(next), 1)
+      const outcome = pick(outcomes)
+      // Only a new proof can cost the workspace's token.
+      const costly = outcome === 'rotated' || outcome === 'both'
+      next.give(costly && !['proof', 'exchange'].includes(next.call) ? 'ok' : outcome)
+    }
+    const steps: (() => void)[] = [
+      () => start(signIn(auth.issue(pick(['vyn', 'erpnext']), pick(['ada', 'bea'])))),
+      () => start(broker.restore()),
+      () => start(broker.logout()),
+      () => start(broker.expireSession(true)),
+      () => start(broker.expireRefused(pick([...records]))),
+      () => broker.active && start(broker.renewActiveSession(broker.active)),
+      () => broker.active && start(proofs.refreshVynAiSession(broker.active)),
+      () => start(proofs.freshenDeveloperModeProof(true)),
+      () => refusals.vyn(),
+      () => refusals.enterprise(),
+      () => start(clock.pass(pick([1_000, MINUTE, HOUR]))),
+    ]
+    const check = () => {
+      expect(bound.session).toBe(broker.active)
+      expect(observed).toBe(broker.active)
+      expect(auth.misuses).toEqual([])
+    }
+    for (let step = 0; step < 60; step++) {
+      if (waiting.length > 0 && random() < 0.6) reply(['ok', 'ok', 'ok', 'network', 'refused', 'rotated', 'both'])
+      else pick(steps)()
+      await quiet()
+      check()
+    }
+    while (waiting.length > 0) {
+      reply(['ok'])
+      await quiet()
+      check()
+    }
+    // A session in the file that could not be restored waits there for the next start.
+    if (broker.active) expect(auth.file).toEqual(broker.active)
+    start(broker.logout())
+    await quiet()
+    while (waiting.length > 0) {
+      reply(['ok'])
+      await quiet()
+    }
+    expect([broker.active, auth.file]).toEqual([null, null])
+    for (const failure of failures) expect(failure).toBeInstanceOf(Error)
+  }
+
+  it('holds one session, the one in the file, and never sends a replaced credential', async () => {
+    const first = Number(process.env.SEED ?? Math.floor(Math.random() * 1e9))
+    const seeds = process.env.SEED ? [first] : Array.from({ length: 150 }, (_, index) => first + index)
+    for (const seed of seeds) {
+      await run(seed).catch(failure => {
+        throw new Error(`SEED=${seed}: ${failure instanceof Error ? failure.message : failure}`, { cause: failure })
+      })
+    }
+  })
+})

@@ -1,0 +1,392 @@
+import type { Stop } from '../../platform/index.ts'
+import type { RendererSession } from '../../shared/session.ts'
+import type { RealtimeService } from '../assistant/index.ts'
+import { type Clock, errorName, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
+import {
+  type ApiClient,
+  type DashboardCache,
+  hasRendererWorkspace,
+  hasUsableAppSession,
+  SessionExpiredError,
+} from '../gateway/index.ts'
+import { DeviceSessionRotatedError, SessionEndedError } from './auth-failures.ts'
+import type { AuthService } from './auth-service.ts'
+import { hasSameOutputIdentity, sameEnterpriseIdentity, sameEnterprisePrimary } from './fingerprints.ts'
+import { toRendererSession } from './session-projections.ts'
+import type { DesktopSession } from './session-record.ts'
+import { isSessionExpired, sessionRenewalDelay } from './session-timing.ts'
+
+export type SessionEnd = 'expired' | 'logout'
+export type SessionObserver = (session: DesktopSession | null, reason?: SessionEnd) => void
+
+export interface BrokerServices {
+  auth: Pick<AuthService, 'restore' | 'refresh' | 'logout' | 'discard'>
+  api: Pick<ApiClient, 'configure'>
+  realtime: Pick<RealtimeService, 'connect' | 'disconnect'>
+  dashboardCache: Pick<DashboardCache, 'clear'>
+  liveWindow: LiveWindow
+  clock: Clock
+  log: Log
+}
+
+const SHORTEST_WAIT = 1_000
+const LONGEST_WAIT = 24 * 60 * 60_000
+export const VYN_RETRY_DELAY = 60_000
+const ENTERPRISE_RETRY_DELAY = 60 * 60_000
+
+const sessionChanged = () => new Error('Your Orvanta session changed while it was reconnecting.')
+
+/** Waits for the end of something whose failure is told to others. */
+const settled = async (work: Promise<unknown> | null): Promise<void> => {
+  await work?.then(
+    () => {},
+    () => {},
+  )
+}
+
+/**
+ * The one owner of the signed-in session. Everyone else reads the active record when it is needed and compares it
+ * again after each wait. A sign-in, a sign-out and an expiry move the generation; a renewal replaces the record only.
+ */
+export class SessionBroker {
+  private session: DesktopSession | null = null
+  private sessionGeneration = 0
+  private restoration: Promise<RendererSession | null> | null = null
+  private renewal: { expected: DesktopSession; promise: Promise<DesktopSession> } | null = null
+  private stopRenewalTimer: Stop | null = null
+  /** The sign-outs and expiries that still clean up. */
+  private ending: Promise<void> | null = null
+  private endings = 0
+  private closed = false
+  private enterpriseCredentials: Promise<void> = Promise.resolve()
+  private readonly observers = new Set<SessionObserver>()
+
+  constructor(private readonly services: BrokerServices) {}
+
+  get active(): DesktopSession | null {
+    return this.session
+  }
+
+  get generation(): number {
+    return this.sessionGeneration
+  }
+
+  observe(observer: SessionObserver): Stop {
+    // A wrapper each time: the same function may observe twice, and each removal takes away its own.
+    const entry: SessionObserver = (session, reason) => observer(session, reason)
+    this.observers.add(entry)
+    return () => this.observers.delete(entry)
+  }
+
+  // --- Signing in ---
+
+  /**
+   * Waits until nothing else is at work on the stored session. What it answers makes the session of the sign-in that
+   * follows the active one, unless a sign-out or an expiry came before it was there.
+   */
+  async readyForSignIn(): Promise<(session: DesktopSession) => Promise<RendererSession>> {
+    while (this.restoration || this.ending) {
+      await settled(this.restoration)
+      await settled(this.ending)
+    }
+    const { endings } = this
+    return async session => {
+      if (this.endings !== endings) {
+        await this.discard(session)
+        throw new SessionEndedError()
+      }
+      const previous = this.session
+      const answer = this.activate(session)
+      // Two sign-ins ran side by side. The later one counts, whichever of them was the last to write the file.
+      // A workspace that knows the device already gives its record a new token, which must live.
+      const sameRecord =
+        previous && sameEnterpriseIdentity(previous, session) && previous.deviceRecord === session.deviceRecord
+      if (previous && !sameRecord) void this.discard(previous)
+      return answer
+    }
+  }
+
+  /** Revokes a session that was made but must not be used, and leaves the active one stored. Never rejects. */
+  discard(unwanted: DesktopSession): Promise<void> {
+    return this.whileEnding(async earlier => {
+      await earlier
+      try {
+        await this.services.auth.discard(unwanted, this.session)
+      } catch (failure) {
+        this.services.log('warn', 'Orvanta session cleanup failed', { name: errorName(failure) })
+      }
+    })
+  }
+
+  private activate(session: DesktopSession): RendererSession {
+    this.sessionGeneration++
+    this.session = session
+    this.notify()
+    this.services.api.configure(session)
+    this.scheduleRenewal()
+    return toRendererSession(session)
+  }
+
+  restore(): Promise<RendererSession | null> {
+    if (this.session) return Promise.resolve(toRendererSession(this.session))
+    if (this.restoration) return this.restoration
+    const restoration = this.restoreStored().finally(() => {
+      if (this.restoration === restoration) this.restoration = null
+    })
+    this.restoration = restoration
+    return restoration
+  }
+
+  private async restoreStored(): Promise<RendererSession | null> {
+    const generation = this.sessionGeneration
+    // Only the endings of this moment: a later one waits for this restore.
+    await settled(this.ending)
+    const restored = this.sessionGeneration === generation ? await this.services.auth.restore() : null
+    if (this.sessionGeneration === generation) {
+      this.session = restored
+      this.services.api.configure(restored)
+      this.scheduleRenewal()
+      this.notify()
+    }
+    return this.session && toRendererSession(this.session)
+  }
+
+  // --- Ending ---
+
+  /** Rejects when the stored session could not be removed; the broker has signed out nevertheless. */
+  logout(): Promise<void> {
+    const previous = this.end('logout')
+    return this.whileEnding(async () => {
+      const cleared = previous && this.clearDashboards(previous)
+      await settled(this.restoration)
+      try {
+        await this.services.auth.logout(previous)
+      } finally {
+        await cleared
+      }
+    })
+  }
+
+  /** Never rejects. */
+  expireSession(clearDashboardCache = false): Promise<void> {
+    const previous = this.end('expired')
+    return this.whileEnding(async () => {
+      const cleared = clearDashboardCache && previous ? this.clearDashboards(previous) : null
+      await settled(this.restoration)
+      try {
+        await this.services.auth.logout(previous)
+      } catch (failure) {
+        this.services.log('warn', 'Orvanta session cleanup failed', { name: errorName(failure) })
+      }
+      await cleared
+      sendEvent(this.services.liveWindow, 'sessionExpired')
+    })
+  }
+
+  /** A newer record for a Vyn POS session whose credential was refused. When there can be none, the session ends. */
+  async renewRefused(refused: DesktopSession): Promise<DesktopSession> {
+    const successor = this.activeVynSuccessor(refused)
+    if (successor) return successor
+    try {
+      return await this.renewActiveSession(refused)
+    } catch (failure) {
+      const late = this.activeVynSuccessor(refused)
+      if (late) return late
+      if (this.session === refused) {
+        if (failure instanceof SessionExpiredError) await this.expireSession(true)
+        else this.scheduleRenewal(VYN_RETRY_DELAY)
+      }
+      throw failure
+    }
+  }
+
+  /**
+   * Ends the session whose request was refused with 401, unless it is no longer the one that counts: a request may
+   * come back long after its credential was renewed. A renewal that is running decides first.
+   */
+  async expireRefused(refused: DesktopSession | null, clearDashboardCache = true): Promise<void> {
+    if (this.renewal) await settled(this.renewal.promise)
+    if (refused?.backend === 'erpnext') await this.enterpriseCredentials
+    const { session } = this
+    if (session === refused || (session && refused && sameEnterprisePrimary(refused, session)))
+      await this.expireSession(clearDashboardCache)
+  }
+
+  /**
+   * The process ends. A credential that is being replaced is dead at the server already: only once the new one is
+   * stored can the next start go on with it.
+   */
+  async close(): Promise<void> {
+    this.closed = true
+    this.stopTimer()
+    const { restoration, renewal, enterpriseCredentials, ending } = this
+    await Promise.all([settled(restoration), settled(renewal?.promise ?? null), enterpriseCredentials, settled(ending)])
+  }
+
+  private end(reason: SessionEnd): DesktopSession | null {
+    const previous = this.session
+    this.sessionGeneration++
+    this.endings++
+    this.stopTimer()
+    this.session = null
+    this.notify(reason)
+    this.services.realtime.disconnect()
+    this.services.api.configure(null)
+    return previous
+  }
+
+  private whileEnding(cleanUp: (earlier: Promise<void>) => Promise<void>): Promise<void> {
+    const earlier = settled(this.ending)
+    const work = cleanUp(earlier)
+    const ending = Promise.all([earlier, settled(work)]).then(() => {
+      if (this.ending === ending) this.ending = null
+    })
+    this.ending = ending
+    return work
+  }
+
+  async clearDashboards(session: DesktopSession): Promise<void> {
+    try {
+      await this.services.dashboardCache.clear(session)
+    } catch (failure) {
+      this.services.log('warn', 'Orvanta dashboard cache cleanup failed', { name: errorName(failure) })
+    }
+  }
+
+  // --- Renewing ---
+
+  /** One renewal for each record: whoever asks meanwhile gets the same. */
+  renewActiveSession(expected: DesktopSession): Promise<DesktopSession> {
+    if (this.session !== expected) return Promise.reject(sessionChanged())
+    if (this.renewal?.expected === expected) return this.renewal.promise
+    const promise = this.renew(expected).finally(() => {
+      if (this.renewal?.promise === promise) this.renewal = null
+    })
+    this.renewal = { expected, promise }
+    return promise
+  }
+
+  private renew(expected: DesktopSession): Promise<DesktopSession> {
+    return this.changeCredentials(expected, async current => {
+      // The token was renewed on the way to a new proof while this renewal waited its turn.
+      if (current.token !== expected.token) return current
+      return this.publishRenewedSession(current, await this.services.auth.refresh(current))
+    })
+  }
+
+  /**
+   * Runs `change` with the newest record of the session. A workspace's token and the assistant's proof hang together,
+   * and each replacement ends the one before: two at once would leave the session with a dead one. A failure after the
+   * token was replaced makes the new token the active one and then counts as what it was.
+   */
+  async changeCredentials<T>(expected: DesktopSession, change: (current: DesktopSession) => Promise<T>): Promise<T> {
+    if (expected.backend !== 'erpnext') return change(expected)
+    const run = this.enterpriseCredentials.then(async () => {
+      const current = this.continuation(expected)
+      if (!current) throw sessionChanged()
+      try {
+        return await change(current)
+      } catch (failure) {
+        if (!(failure instanceof DeviceSessionRotatedError)) throw failure
+        this.publishRenewedSession(current, failure.session)
+        throw failure.cause
+      }
+    })
+    this.enterpriseCredentials = settled(run)
+    return run
+  }
+
+  /** Replaces the expected record, and nothing but that one. */
+  publishRenewedSession(expected: DesktopSession, renewed: DesktopSession): DesktopSession {
+    const { realtime, log } = this.services
+    this.replace(expected, renewed)
+    if (!hasUsableAppSession(renewed)) {
+      void this.expireSession(true)
+      throw new SessionExpiredError()
+    }
+    this.tellScreens(renewed)
+    if (hasRendererWorkspace(renewed)) realtime.connect(renewed)
+    else realtime.disconnect()
+    log('info', 'Orvanta session renewed', { expiresAt: renewed.expiresAt })
+    this.scheduleRenewal()
+    return renewed
+  }
+
+  /** For a record that differs in the assistant's proof alone: the workspace's connection and its renewal stay. */
+  publishProof(expected: DesktopSession, renewed: DesktopSession): void {
+    this.replace(expected, renewed)
+    this.tellScreens(renewed)
+  }
+
+  private replace(expected: DesktopSession, renewed: DesktopSession): void {
+    if (this.session !== expected) throw sessionChanged()
+    this.session = renewed
+    this.notify()
+    this.services.api.configure(renewed)
+  }
+
+  private tellScreens(session: DesktopSession): void {
+    sendEvent(this.services.liveWindow, 'sessionUpdated', toRendererSession(session))
+  }
+
+  /** With a delay the session is renewed when that has passed, however long its token would still last. */
+  scheduleRenewal(retryDelay?: number): void {
+    this.stopTimer()
+    if (!this.session || this.closed) return
+    const delay = retryDelay ?? sessionRenewalDelay(this.session, this.services.clock.now())
+    if (delay === null) return
+    const wait = Math.min(Math.max(delay, SHORTEST_WAIT), LONGEST_WAIT)
+    this.stopRenewalTimer = this.services.clock.after(wait, () => {
+      this.stopRenewalTimer = null
+      void this.renewWhenDue(retryDelay !== undefined)
+    })
+  }
+
+  private async renewWhenDue(asked: boolean): Promise<void> {
+    const { session } = this
+    const { clock, log } = this.services
+    if (!session) return
+    const delay = sessionRenewalDelay(session, clock.now())
+    if (!asked && delay !== null && delay > 0) return this.scheduleRenewal()
+    try {
+      await this.renewActiveSession(session)
+    } catch (failure) {
+      if (this.session !== session) return
+      const over = session.backend !== 'vyn' && isSessionExpired(session, clock.now())
+      if (failure instanceof SessionExpiredError || over) return this.expireSession(true)
+      log('warn', 'Orvanta session renewal deferred', { name: errorName(failure) })
+      this.scheduleRenewal(session.backend === 'vyn' ? VYN_RETRY_DELAY : ENTERPRISE_RETRY_DELAY)
+    }
+  }
+
+  private stopTimer(): void {
+    this.stopRenewalTimer?.()
+    this.stopRenewalTimer = null
+  }
+
+  // --- Telling one record from the next ---
+
+  /** The renewal that has already taken the place of a Vyn POS session. */
+  activeVynSuccessor(expected: DesktopSession): DesktopSession | null {
+    const { session } = this
+    const follows = session && session !== expected && session.backend === 'vyn' && session.vyn
+    return follows && hasSameOutputIdentity(expected, session) ? session : null
+  }
+
+  /** The active record, if it is the expected one or renewed from it. */
+  continuation(expected: DesktopSession): DesktopSession | null {
+    const { session } = this
+    if (!session || session === expected) return session
+    return sameEnterpriseIdentity(expected, session) ? session : this.activeVynSuccessor(expected)
+  }
+
+  private notify(reason?: SessionEnd): void {
+    for (const observer of [...this.observers]) {
+      try {
+        observer(this.session, reason)
+      } catch (failure) {
+        this.services.log('warn', 'Main session observer failed', { name: errorName(failure) })
+      }
+    }
+  }
+}

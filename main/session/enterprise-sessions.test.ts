@@ -1,0 +1,253 @@
+import { describe, expect, it } from 'vitest'
+import { SessionExpiredError } from '../gateway/index.ts'
+import { DeviceSessionRotatedError } from './auth-failures.ts'
+import {
+  createAuthBench,
+  DAY,
+  data,
+  deviceToken,
+  gated,
+  MINUTE,
+  noAnswer,
+  refusal,
+  SITE,
+  siteAccount,
+  tokens,
+} from './scripted-auth.ts'
+
+const credentials = { provider: 'erpnext', username: 'mara', password: 'secret', siteUrl: SITE }
+
+describe('signing in to a workspace', () => {
+  it('registers the device, keeps its token and adds the assistant', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    const { deviceId } = await bench.readFile()
+    expect(bench.servers.to('/api/method/login')[0]).toMatchObject({
+      headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+      body: { usr: 'mara@acme.test', pwd: 'secret' },
+    })
+    expect(bench.servers.to('register_device')[0]).toMatchObject({
+      headers: { Cookie: 'sid=cookie-1' },
+      body: { device: { device_uuid: deviceId, app: 'orvanta-desktop' } },
+    })
+    expect(session).toEqual({
+      provider: 'erpnext',
+      backend: 'erpnext',
+      authMethod: 'password',
+      user: siteAccount.user,
+      companies: [{ name: 'Acme', currency: 'EUR' }],
+      warehouses: [{ name: 'Harbour', company: 'Acme' }],
+      roles: ['System Manager'],
+      permissions: ['dashboard', 'sales'],
+      permissionProjectionVersion: 5,
+      currency: 'EUR',
+      siteUrl: SITE,
+      token: deviceToken(1),
+      tokenType: 'Bearer',
+      deviceId,
+      deviceRecord: 'DEV-1',
+      expiresAt: bench.clock.in(30 * DAY),
+      vyn: expect.objectContaining({
+        access_token: 'access-1',
+        business_id: 0,
+        locations: [],
+        source: 'enterprise',
+        exchanged_at: bench.clock.in(0),
+      }),
+    })
+    expect(await bench.stored()).toEqual(session)
+  })
+
+  it.each([
+    [{ status: 401 }, 'We could not accept that email or username and password.'],
+    [{ status: 404 }, 'Orvanta desktop access is not installed on that workspace.'],
+    [{ status: 500 }, 'Sign in could not be completed.'],
+    [noAnswer, 'The workspace took too long to respond.'],
+    [{ headers: { 'set-cookie': 'xsid=1' } }, 'The workspace did not return an authenticated session'],
+  ])('tells why it failed: %j', async (reply, sentence) => {
+    const bench = await createAuthBench()
+    bench.servers.on('/api/method/login', reply)
+    await expect(bench.auth.login(credentials)).rejects.toThrow(sentence)
+    expect(bench.servers.to('register_device')).toEqual([])
+  })
+
+  it.each([
+    ['another device', { device_id: 'other' }],
+    ['a token that is too short', { token: deviceToken(1).slice(0, -1) }],
+    ['another kind of token', { token_type: 'bearer' }],
+    ['an end without a zone', { expires_at: '2027-01-01T00:00:00' }],
+    ['an old account record', { permission_projection_version: 4 }],
+  ])('refuses a grant for %s', async (_name, change) => {
+    const bench = await createAuthBench()
+    bench.servers.on('/api/method/login', { headers: { 'set-cookie': 'a=1; sid=cookie-1' } })
+    bench.servers.on('register_device', () => bench.grant(1, change))
+    const sentence = 'The server did not establish a valid Orvanta session'
+    await expect(bench.auth.login(credentials)).rejects.toThrow(sentence)
+    expect(await bench.stored()).toBeNull()
+  })
+
+  it('goes on without the assistant when the exchange fails', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite(refusal(500))
+    expect(session.vyn).toBeUndefined()
+    expect(bench.logged).toContain('Enterprise Vyn AI proof was not attached')
+  })
+
+  it.each([
+    ['the second exchange succeeds', data({ tokens: tokens(1) }), 'access-1'],
+    ['the second exchange is refused as well', refusal(401), undefined],
+  ])('goes on with the rotated device token when %s', async (_name, second, proof) => {
+    const bench = await createAuthBench()
+    bench.servers.on('refresh_device_session', () => bench.grant(2))
+    const session = await bench.signInToSite(refusal(401), second)
+    expect(session.token).toBe(deviceToken(2))
+    expect(session.vyn?.access_token).toBe(proof)
+    expect((await bench.stored())?.token).toBe(deviceToken(2))
+    expect(bench.servers.to('refresh_device_session')).toHaveLength(1)
+  })
+})
+
+describe('a stored workspace session', () => {
+  const account = { body: siteAccount }
+  it.each([
+    ['read anew', account, deviceToken(1), deviceToken(1)],
+    ['kept while the site is down', { status: 503 }, undefined, deviceToken(1)],
+    ['kept after nonsense', { body: { message: {} } }, undefined, deviceToken(1)],
+    ['dropped when refused', { status: 401 }, undefined, undefined],
+  ])('is %s', async (_name, bootstrap, restored, stored) => {
+    const bench = await createAuthBench()
+    await bench.signInToSite()
+    bench.servers.on('bootstrap', bootstrap)
+    expect((await bench.start().auth.restore())?.token).toBe(restored)
+    expect((await bench.stored())?.token).toBe(stored)
+  })
+
+  it('loses a proof that is none, and gets a new one', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    if (!session.vyn) throw new Error('A proof was expected')
+    await bench.store.saveSession({ ...session, appLogo: 'old.png', vyn: { ...session.vyn, business_id: 5 } })
+    bench.servers.on('bootstrap', account)
+    bench.servers.on('/auth/enterprise/exchange', data({ tokens: tokens(3) }))
+    const restored = await bench.start().auth.restore()
+    expect(restored?.vyn).toMatchObject({ access_token: 'access-3', business_id: 0 })
+    expect(restored).not.toHaveProperty('appLogo')
+  })
+})
+
+describe('renewing a workspace session', () => {
+  it('rotates the device token and keeps a proof that lasts', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    await bench.clock.pass(54 * MINUTE)
+    bench.servers.on('refresh_device_session', () => bench.grant(2))
+    expect(await bench.auth.refresh(session)).toMatchObject({ token: deviceToken(2), vyn: session.vyn })
+    expect(bench.servers.to('/auth/enterprise/exchange')).toHaveLength(1)
+  })
+
+  it.each([
+    ['refreshed', data(tokens(2)), 'access-2', 0],
+    ['exchanged anew when refused', refusal(401), 'access-3', 56 * MINUTE],
+    ['left as it was when the service fails', refusal(500), 'access-1', 0],
+  ])('has a proof near its end %s', async (_name, refresh, proof, exchangedAfter) => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    const exchangedAt = bench.clock.in(exchangedAfter)
+    await bench.clock.pass(56 * MINUTE)
+    bench.servers.on('refresh_device_session', () => bench.grant(2))
+    bench.servers.on('/auth/refresh', refresh)
+    bench.servers.on('/auth/enterprise/exchange', data({ tokens: tokens(3) }))
+    const renewed = await bench.auth.refresh(session)
+    expect(renewed.vyn).toMatchObject({ access_token: proof, exchanged_at: exchangedAt })
+    expect(await bench.stored()).toEqual(renewed)
+  })
+
+  it('ends on a refused token and refuses another person', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    const other = { user: { ...siteAccount.user, id: 'tomas@acme.test' } }
+    bench.servers.on('refresh_device_session', { status: 401 }, { status: 500 }, () => bench.grant(2, other))
+    await expect(bench.auth.refresh(session)).rejects.toBeInstanceOf(SessionExpiredError)
+    await expect(bench.auth.refresh(session)).rejects.toThrow('answered 500')
+    await expect(bench.auth.refresh(session)).rejects.toThrow('did not establish a valid Orvanta session')
+  })
+})
+
+describe("the assistant's proof", () => {
+  it('is stored only once it has been published, on the newest device token', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    bench.servers.on('/auth/refresh', data(tokens(2)))
+    const proven = await bench.auth.refreshVynAiProof(session)
+    expect(proven).toMatchObject({ token: session.token, vyn: { access_token: 'access-2' } })
+    expect(await bench.stored()).toEqual(session)
+
+    bench.servers.on('refresh_device_session', () => bench.grant(2))
+    await bench.auth.refresh(session)
+    await bench.auth.persistRefreshedVynAiProof(proven)
+    expect(await bench.stored()).toMatchObject({ token: deviceToken(2), vyn: { access_token: 'access-2' } })
+
+    await expect(bench.auth.persistRefreshedVynAiProof({ ...proven, vyn: undefined })).rejects.toThrow('to persist')
+    await bench.auth.logout(proven)
+    await expect(bench.auth.persistRefreshedVynAiProof(proven)).rejects.toThrow('session changed')
+    expect(await bench.stored()).toBeNull()
+  })
+
+  it('hands over the rotated session when the exchange fails after all', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    bench.servers.on('/auth/enterprise/exchange', refusal(401), refusal(503, 'Busy.'))
+    bench.servers.on('refresh_device_session', () => bench.grant(2))
+    const failure = await bench.auth.renewVynAiProofByExchange(session).catch((reason: unknown) => reason)
+    if (!(failure instanceof DeviceSessionRotatedError)) throw failure
+    expect(failure.session).toMatchObject({ token: deviceToken(2), vyn: session.vyn })
+    expect(failure.cause).toMatchObject({ message: 'Busy.', statusCode: 503 })
+
+    // Even a caller that still holds the old record renews, and signs out, with the new token.
+    await bench.auth.logout(session)
+    expect(bench.servers.to('revoke_device')[0]?.headers.Authorization).toBe(`Bearer ${deviceToken(2)}`)
+  })
+
+  it.each([
+    ['too short', 31, 5],
+    ['too long-lived', 32, 16],
+  ])('is not exchanged for an assertion that is %s', async (_name, length, minutes) => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    const expires_at = bench.clock.in(minutes * MINUTE)
+    bench.servers.on('create_vyn_ai_exchange', { body: { assertion: 'a'.repeat(length), expires_at } })
+    const exchange = bench.auth.renewVynAiProofByExchange(session)
+    await expect(exchange).rejects.toThrow('The workspace did not return a valid Vyn AI exchange.')
+  })
+})
+
+describe('signing out of a workspace', () => {
+  it('revokes both credentials and clears the file though neither server answers', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    bench.servers.on('revoke_device', noAnswer)
+    bench.servers.on('/auth/logout', noAnswer)
+    await bench.auth.logout(session)
+    expect(bench.servers.to('revoke_device')[0]?.body).toEqual({ device_id: 'DEV-1' })
+    expect(bench.servers.to('/auth/logout')[0]?.headers.Authorization).toBe('Bearer access-1')
+    expect(await bench.readFile()).toEqual({ deviceId: session.deviceId })
+  })
+
+  it('revokes the device token of a renewal that was under way', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    let answer = gated({})
+    bench.servers.on('refresh_device_session', () => {
+      answer = gated(bench.grant(2))
+      return answer.reply()
+    })
+    const refused = expect(bench.auth.refresh(session)).rejects.toThrow('Your Orvanta session changed')
+    await expect.poll(() => bench.servers.to('refresh_device_session')).toHaveLength(1)
+    await bench.auth.logout(session)
+    answer.open()
+    await refused
+    const revoked = bench.servers.to('revoke_device').map(({ headers }) => headers.Authorization)
+    expect(revoked).toEqual([`Bearer ${deviceToken(1)}`, `Bearer ${deviceToken(2)}`])
+    expect(await bench.stored()).toBeNull()
+  })
+})

@@ -1,0 +1,331 @@
+import { exactText, fields, UUID_PATTERN } from '../../shared/checks.ts'
+import { type Clock, errorName, type Log } from '../core/index.ts'
+import { SessionExpiredError } from '../gateway/index.ts'
+import { DeviceSessionRotatedError, SessionEndedError, VynApiError } from './auth-failures.ts'
+import { type DeviceDescriptor, frappeDevice } from './device.ts'
+import { type EnterpriseSite, erpNextLoginError, SiteStatusError } from './enterprise-site.ts'
+import type { Hold, SessionKeeper } from './session-keeper.ts'
+import { bootstrapProjection, methodAnswer } from './session-projections.ts'
+import type { DesktopSession, VynProof } from './session-record.ts'
+import {
+  deviceBearer,
+  ENTERPRISE_ASSERTION_MAX_LIFETIME_MS,
+  ENTERPRISE_ASSERTION_MAXIMUM,
+  erpNextSiteUrl,
+  futureAbsoluteExpiry,
+  matching,
+  orNull,
+  vynEnterpriseLoginUrl,
+} from './session-rules.ts'
+import { VYN_SESSION_RENEWAL_WINDOW_MS } from './session-timing.ts'
+import type { VynClient } from './vyn-client.ts'
+import {
+  nestedVynTokens,
+  proofCredentials,
+  storedEnterpriseVynTokens,
+  stripInvalidEnterpriseVynProof,
+  type VynTokenSet,
+} from './vyn-tokens.ts'
+
+export interface EnterpriseSessionsDependencies {
+  site: EnterpriseSite
+  /** Exchanges and renews the assistant's proof. */
+  client: VynClient
+  keeper: SessionKeeper
+  clock: Clock
+  log: Log
+  packaged: boolean
+  device(): Promise<DeviceDescriptor>
+}
+
+interface ExpectedGrant {
+  siteUrl: string
+  deviceId: string
+  userId?: string
+  vyn?: VynProof
+}
+
+const REVOCATION_TIMEOUT = 10_000
+
+const bearer = ({ token }: Pick<DesktopSession, 'token'>) => ({ Authorization: `Bearer ${token}` })
+
+const failureStatus = (failure: unknown): number | undefined => {
+  if (failure instanceof VynApiError) return failure.statusCode
+  return failure instanceof SiteStatusError ? failure.status : undefined
+}
+
+/** Sessions of Vyn Enterprise workspaces, and the proof with which they reach the assistant. */
+export class EnterpriseSessions {
+  constructor(private readonly outside: EnterpriseSessionsDependencies) {}
+
+  async login(siteUrl: unknown, username: string, password: string): Promise<DesktopSession> {
+    const { site, keeper, packaged } = this.outside
+    const address = vynEnterpriseLoginUrl(siteUrl, packaged)
+    const device = await this.outside.device()
+    try {
+      const sid = await site.login(address, username, password)
+      const answer = await site.call(address, 'register_device', {
+        headers: { Cookie: `sid=${sid}` },
+        body: { device: frappeDevice(device) },
+      })
+      const session = this.readGrant(answer, { siteUrl: address, deviceId: device.device_uuid })
+      await keeper.signedIn(session)
+      return await this.attachEnterpriseVynProofBestEffort(session, keeper.hold())
+    } catch (failure) {
+      throw erpNextLoginError(failure)
+    }
+  }
+
+  async restore(found: DesktopSession): Promise<DesktopSession | null> {
+    const { site, keeper, clock, log } = this.outside
+    const hold = keeper.hold()
+    const stored = this.checkStored(keeper.newestOf(found))
+    if (!stored) {
+      if (hold()) await keeper.end()
+      return null
+    }
+    try {
+      const headers = { ...bearer(stored), Accept: 'application/json' }
+      const answer = await site.call(stored.siteUrl, 'bootstrap', { method: 'GET', headers })
+      const { appLogo: _, ...credentials } = stripInvalidEnterpriseVynProof(stored, clock.now())
+      const session = { ...credentials, ...bootstrapProjection(answer, stored.user.id) }
+      await keeper.renewed(session, hold)
+      return await this.attachEnterpriseVynProofBestEffort(session, hold)
+    } catch (failure) {
+      const status = failureStatus(failure)
+      log('warn', 'Orvanta session restore revalidation failed', { status, name: errorName(failure) })
+      if ((status === 401 || status === 403) && hold()) await keeper.end()
+      return null
+    }
+  }
+
+  async refresh(held: DesktopSession): Promise<DesktopSession> {
+    const { keeper } = this.outside
+    const hold = keeper.hold()
+    try {
+      const rotated = await this.rotateEnterpriseDeviceSession(keeper.newestOf(held), hold)
+      return await this.attachEnterpriseVynProofBestEffort(rotated, hold, false)
+    } catch (failure) {
+      if (failure instanceof SiteStatusError && failure.status === 401) throw new SessionExpiredError()
+      throw failure
+    }
+  }
+
+  /** A proof with new credentials; an assertion is spent only when the old one can't be renewed. Not stored. */
+  refreshProof(held: DesktopSession): Promise<DesktopSession> {
+    const { keeper, clock } = this.outside
+    const session = stripInvalidEnterpriseVynProof(keeper.newestOf(held), clock.now())
+    return this.renewEnterpriseVynProof(session, keeper.hold())
+  }
+
+  /** A proof from a new assertion, however long the old one would still last. Not stored. */
+  exchangeProof(held: DesktopSession): Promise<DesktopSession> {
+    const { keeper, clock } = this.outside
+    const session = stripInvalidEnterpriseVynProof(keeper.newestOf(held), clock.now())
+    return this.exchangeEnterpriseVynProof(session, keeper.hold())
+  }
+
+  /** Best effort: a device that can't be revoked now stays listed in the workspace until its session ends. */
+  async revoke(session: DesktopSession): Promise<void> {
+    try {
+      await this.outside.site.call(session.siteUrl, 'revoke_device', {
+        headers: { Authorization: `${session.tokenType} ${session.token}` },
+        body: { device_id: session.deviceRecord ?? session.deviceId },
+        timeout: REVOCATION_TIMEOUT,
+      })
+    } catch {
+      // The user is signed out on this machine either way, and can't do anything about it.
+    }
+  }
+
+  /** The stored record when it is complete and still runs, its address in the normal form. */
+  private checkStored(stored: DesktopSession): DesktopSession | null {
+    const { clock, packaged } = this.outside
+    const siteUrl = orNull(() => erpNextSiteUrl(stored.siteUrl, packaged))
+    const complete =
+      stored.backend === 'erpnext' &&
+      stored.provider === 'erpnext' &&
+      stored.authMethod === 'password' &&
+      stored.tokenType === 'Bearer' &&
+      deviceBearer(stored.token) &&
+      exactText(stored.user.id, 240) &&
+      matching(stored.deviceId, 64, UUID_PATTERN) &&
+      exactText(stored.deviceRecord, 240) &&
+      futureAbsoluteExpiry(stored.expiresAt, clock.now())
+    return siteUrl !== null && complete ? { ...stored, siteUrl } : null
+  }
+
+  /** The session that a site grants to this device. */
+  private readGrant(answer: unknown, expected: ExpectedGrant): DesktopSession {
+    const invalid = 'The server did not establish a valid Orvanta session'
+    const { clock, packaged } = this.outside
+    const grant = methodAnswer(answer)
+    const userId = exactText(fields(grant.user).id, 240)
+    const projected = orNull(() => {
+      erpNextSiteUrl(grant.site_url, packaged)
+      return bootstrapProjection(answer, expected.userId ?? userId)
+    })
+    const token = deviceBearer(grant.token)
+    const deviceRecord = exactText(grant.device_record, 240)
+    const expiresAt = futureAbsoluteExpiry(grant.expires_at, clock.now())
+    const bound = grant.token_type === 'Bearer' && grant.device_id === expected.deviceId
+    if (!projected || !userId || !token || !deviceRecord || !expiresAt || !bound) throw new Error(invalid)
+    return {
+      provider: 'erpnext',
+      backend: 'erpnext',
+      authMethod: 'password',
+      ...projected,
+      siteUrl: erpNextSiteUrl(expected.siteUrl, packaged),
+      token,
+      tokenType: 'Bearer',
+      deviceId: expected.deviceId,
+      deviceRecord,
+      expiresAt,
+      ...(expected.vyn && { vyn: expected.vyn }),
+    }
+  }
+
+  /** Replaces the device's token. From the site's answer on, the old one is dead. */
+  private async rotateEnterpriseDeviceSession(session: DesktopSession, hold: Hold): Promise<DesktopSession> {
+    const { site, keeper, clock, packaged } = this.outside
+    const device = await this.outside.device()
+    const siteUrl = erpNextSiteUrl(session.siteUrl, packaged)
+    const answer = await site.call(siteUrl, 'refresh_device_session', {
+      headers: bearer(session),
+      body: { device: frappeDevice(device) },
+    })
+    const rotated = this.readGrant(answer, {
+      siteUrl,
+      deviceId: device.device_uuid,
+      userId: session.user.id,
+      vyn: stripInvalidEnterpriseVynProof(session, clock.now()).vyn,
+    })
+    if (!hold()) {
+      // The sign-out could not know this credential.
+      await this.revoke(rotated)
+      throw new SessionEndedError()
+    }
+    try {
+      await keeper.renewed(rotated, hold)
+    } catch (failure) {
+      throw new DeviceSessionRotatedError(rotated, failure)
+    }
+    return rotated
+  }
+
+  private async mintEnterpriseAssertion(session: DesktopSession): Promise<string> {
+    const answer = await this.outside.site.call(session.siteUrl, 'create_vyn_ai_exchange', {
+      headers: { ...bearer(session), Accept: 'application/json' },
+      body: {},
+    })
+    const record = methodAnswer(answer)
+    const now = this.outside.clock.now()
+    const assertion = exactText(record.assertion, ENTERPRISE_ASSERTION_MAXIMUM)
+    const expiry = Date.parse(futureAbsoluteExpiry(record.expires_at, now))
+    if (assertion.length < 32 || !(expiry - now <= ENTERPRISE_ASSERTION_MAX_LIFETIME_MS))
+      throw new Error('The workspace did not return a valid Vyn AI exchange.')
+    return assertion
+  }
+
+  private async completeEnterpriseVynExchange(
+    session: DesktopSession,
+    device: DeviceDescriptor,
+    hold: Hold,
+  ): Promise<DesktopSession> {
+    const { client, clock } = this.outside
+    const assertion = await this.mintEnterpriseAssertion(session)
+    const data = await client.vynPost('/auth/enterprise/exchange', { assertion, device })
+    const now = clock.now()
+    return this.withEnterpriseVynProof(session, nestedVynTokens(data, now), hold, new Date(now).toISOString())
+  }
+
+  private async exchangeEnterpriseVynProof(
+    session: DesktopSession,
+    hold: Hold,
+    allowDeviceRotation = true,
+  ): Promise<DesktopSession> {
+    const { provider, backend, tokenType, token, deviceRecord } = session
+    const isDeviceSession = provider === 'erpnext' && backend === 'erpnext' && tokenType === 'Bearer'
+    if (!isDeviceSession || !deviceBearer(token) || !exactText(deviceRecord, 240)) throw new SessionExpiredError()
+    this.outside.client.trustedVynEndpoints()
+    const device = await this.outside.device()
+    try {
+      return await this.completeEnterpriseVynExchange(session, device, hold)
+    } catch (failure) {
+      if (!allowDeviceRotation || !(failure instanceof VynApiError) || failure.statusCode !== 401) throw failure
+      this.outside.log('info', 'Vyn rejected the Enterprise device proof; rotating the ERP device session', {
+        code: failure.code,
+      })
+    }
+    const rotated = await this.rotateEnterpriseDeviceSession(session, hold)
+    try {
+      return await this.completeEnterpriseVynExchange(rotated, device, hold)
+    } catch (failure) {
+      throw new DeviceSessionRotatedError(rotated, failure)
+    }
+  }
+
+  private async renewEnterpriseVynProof(
+    session: DesktopSession,
+    hold: Hold,
+    allowDeviceRotation = true,
+  ): Promise<DesktopSession> {
+    const tokens = storedEnterpriseVynTokens(session, this.outside.clock.now())
+    if (tokens) {
+      try {
+        return await this.withEnterpriseVynProof(session, await this.outside.client.refreshVynTokens(tokens), hold)
+      } catch (failure) {
+        if (!(failure instanceof SessionExpiredError)) throw failure
+      }
+    }
+    return this.exchangeEnterpriseVynProof(session, hold, allowDeviceRotation)
+  }
+
+  /** The session with a proof that can be used, or the best there is without one. */
+  private async attachEnterpriseVynProofBestEffort(
+    session: DesktopSession,
+    hold: Hold,
+    allowDeviceRotation = true,
+  ): Promise<DesktopSession> {
+    const { keeper, clock, log } = this.outside
+    const now = clock.now()
+    let best = stripInvalidEnterpriseVynProof(session, now)
+    if (best.vyn && Date.parse(best.vyn.expires_at) - now > VYN_SESSION_RENEWAL_WINDOW_MS) return best
+    try {
+      best = await this.renewEnterpriseVynProof(best, hold, allowDeviceRotation)
+      await keeper.renewed(best, hold)
+    } catch (failure) {
+      const rotated = failure instanceof DeviceSessionRotatedError
+      if (rotated) best = failure.session
+      const reason = rotated ? failure.cause : failure
+      log('warn', 'Enterprise Vyn AI proof was not attached', {
+        status: failureStatus(reason),
+        code: reason instanceof VynApiError ? reason.code : undefined,
+        name: errorName(reason),
+      })
+    }
+    return best
+  }
+
+  private async withEnterpriseVynProof(
+    session: DesktopSession,
+    tokens: VynTokenSet,
+    hold: Hold,
+    exchangedAt = session.vyn?.source === 'enterprise' ? session.vyn.exchanged_at : undefined,
+  ): Promise<DesktopSession> {
+    if (!hold()) {
+      await this.outside.client.revoke(tokens)
+      throw new SessionEndedError()
+    }
+    return {
+      ...session,
+      vyn: {
+        ...proofCredentials(tokens),
+        business_id: 0,
+        locations: [],
+        source: 'enterprise',
+        ...(exchangedAt !== undefined && { exchanged_at: exchangedAt }),
+      },
+    }
+  }
+}

@@ -1,0 +1,61 @@
+import { type Http, type HttpRequest, type HttpResponse, NoAnswerError } from '../core/index.ts'
+
+/** A workspace's site answered with an error status. */
+export class SiteStatusError extends Error {
+  override readonly name = 'SiteStatusError'
+  constructor(readonly status: number) {
+    super(`The workspace answered ${status}`)
+  }
+}
+
+const TIMEOUT = 30_000
+const METHODS = '/api/method/orvanta.desktop_api.'
+
+type SiteRequest = Partial<Pick<HttpRequest, 'method' | 'headers' | 'body' | 'timeout'>>
+
+/** The methods of a workspace's server module that make and keep a device session. */
+export class EnterpriseSite {
+  constructor(private readonly http: Http) {}
+
+  /** Signs in with the password and gives the value of the site's own session cookie, which only registers the device. */
+  async login(siteUrl: string, username: string, password: string): Promise<string> {
+    const answer = await this.send(`${siteUrl}/api/method/login`, {
+      headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+      body: new URLSearchParams({ usr: username, pwd: password }).toString(),
+    })
+    for (const cookie of answer.headers.getSetCookie()) {
+      const sid = /(?:^|;\s*)sid=([^;]*)/.exec(cookie)?.[1]
+      if (sid) return sid
+    }
+    throw new Error('The workspace did not return an authenticated session')
+  }
+
+  async call(siteUrl: string, method: string, request: SiteRequest): Promise<unknown> {
+    return (await this.send(`${siteUrl}${METHODS}${method}`, request)).json()
+  }
+
+  private async send(url: string, request: SiteRequest): Promise<HttpResponse> {
+    const answer = await this.http({ method: 'POST', timeout: TIMEOUT, ...request, url })
+    if (answer.status < 200 || answer.status >= 300) throw new SiteStatusError(answer.status)
+    return answer
+  }
+}
+
+const statusSentences: Record<number, string> = {
+  401: 'We could not accept that email or username and password.',
+  403: 'We could not accept that email or username and password.',
+  404: 'Orvanta desktop access is not installed on that workspace.',
+}
+
+const reasonSentences: Partial<Record<NoAnswerError['reason'], string>> = {
+  timeout: 'The workspace took too long to respond.',
+  unreachable: 'Orvanta could not reach that workspace.',
+}
+
+/** What the user reads when signing in to a workspace fails. */
+export const erpNextLoginError = (failure: unknown): Error => {
+  const general = 'Sign in could not be completed.'
+  if (failure instanceof SiteStatusError) return new Error(statusSentences[failure.status] ?? general)
+  if (failure instanceof NoAnswerError) return new Error(reasonSentences[failure.reason] ?? general)
+  return failure instanceof Error ? failure : new Error(general)
+}

@@ -1,0 +1,12 @@
+// What other features may use of signing in and of the session.
+export type { RealtimeOwner, VynAiAccess } from './ai-access.ts'
+export { DeviceSessionRotatedError, SessionEndedError, VynApiError } from './auth-failures.ts'
+export { type AuthDependencies, AuthService, type LoginOutcome } from './auth-service.ts'
+export type { SessionEnd, SessionObserver } from './broker.ts'
+export { documentOutputScope, hasSameOutputIdentity } from './fingerprints.ts'
+export { type IpcServices, registerIpc, type SessionParts } from './register.ts'
+export { registerAccountDeletion } from './register-account-deletion.ts'
+export { SecureStore, type SecureStoreDependencies } from './secure-store.ts'
+export { toRendererSession } from './session-projections.ts'
+export type { DesktopSession, VynLocation, VynProof } from './session-record.ts'
+export { isSessionExpired, sessionRenewalDelay, VYN_SESSION_RENEWAL_WINDOW_MS } from './session-timing.ts'

@@ -1,0 +1,175 @@
+// The whole way from a request of the page to the services of this machine and back, across starts of the application.
+
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { type Services, startServices } from '../../local-services/index.ts'
+import type { WindowOptions } from '../../platform/index.ts'
+import { createMemoryPlatform, type MemoryPlatform } from '../../platform/memory/index.ts'
+import { channels, type RequestKey } from '../../shared/channels.ts'
+import type { Gets } from '../../shared/messages.ts'
+import { RealtimeService, VynAiService } from '../assistant/index.ts'
+import { createConfigReader } from '../core/config.ts'
+import { createHttp, StateFile } from '../core/index.ts'
+import { ManualClock } from '../core/manual-clock.ts'
+import { RequestRegistry } from '../core/requests.ts'
+import { ApiClient, DashboardCache } from '../gateway/index.ts'
+import { AuthService, registerIpc, SecureStore } from './index.ts'
+
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
+const patience = { timeout: 4_000 }
+
+let services: Services
+let unroute: () => void
+let folder: string
+let platform: MemoryPlatform
+
+beforeAll(async () => {
+  services = await startServices()
+  unroute = services.route()
+})
+afterAll(async () => {
+  unroute()
+  await services.stop()
+})
+beforeEach(async () => {
+  services.switches.reset()
+  folder = await mkdtemp(join(tmpdir(), 'orvanta-session-test-'))
+  const environment = { ORVANTA_AUTH_PROVIDERS: 'vyn,qr,google' }
+  platform = createMemoryPlatform({ facts: { userData: folder, environment } })
+  vi.useFakeTimers({ toFake: ['Date'] })
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await rm(folder, { recursive: true })
+})
+
+/** A start of the application over the same files, with its page. The clock of the start before stands still. */
+const start = async () => {
+  const { facts, vault, opener, windows } = platform
+  const clock = new ManualClock(Date.now())
+  const log = () => {}
+  const config = createConfigReader(facts)
+  const http = createHttp()
+  const window = windows.open({} as WindowOptions)
+  const liveWindow = () => window
+  const file = (name: string) => new StateFile(join(folder, name))
+  const store = new SecureStore({ file: file('orvanta-session.json'), vault, clock, log })
+  const auth = new AuthService({ store, config, http, clock, log, facts, opener })
+  const requests = new RequestRegistry(liveWindow)
+  const vynApiUrl = () => config().vynApiUrl
+  const access = registerIpc(requests, {
+    auth,
+    api: new ApiClient({ http, log, vynApiUrl }),
+    realtime: new RealtimeService(liveWindow, undefined, vynApiUrl(), { http, clock, log }),
+    vynAi: new VynAiService(),
+    dashboardCache: new DashboardCache({ file: file('orvanta-dashboard-cache.json'), vault, clock, log }),
+    liveWindow,
+    config,
+    clock,
+    log,
+  })
+  requests.attach(window)
+  await window.load('about:blank')
+  const { shell } = platform.browser.page(window)
+  const events: string[] = []
+  for (const key of ['sessionUpdated', 'sessionExpired'] as const) shell.listen(channels[key], () => events.push(key))
+  const ask = <K extends RequestKey>(key: K, value?: unknown) => shell.request(channels[key], value) as Promise<Gets<K>>
+  const signIn = async (provider: string, username = 'mara@acme.test') => {
+    const siteUrl = services.workspaces[0]
+    const result = await ask('sessionLogin', { provider, username, password: services.password, siteUrl })
+    if (result.kind !== 'authenticated') throw new Error('A session was expected')
+    return result.session
+  }
+  /** Time passes here and at the services. */
+  const pass = async (milliseconds: number) => {
+    vi.setSystemTime(clock.now() + milliseconds)
+    await clock.pass(milliseconds)
+  }
+  return { access, ask, auth, events, pass, signIn }
+}
+
+const storedKeys = async () => Object.keys(JSON.parse(await readFile(join(folder, 'orvanta-session.json'), 'utf8')))
+const answersTo = (route: string) =>
+  services.switches.requests().flatMap(({ path, status }) => (path.endsWith(route) ? [status] : []))
+const read = { method: 'GET', path: '/api/method/orvanta.desktop_api.product_options' }
+
+it.each([
+  ['vyn', 55 * MINUTE, ['/auth/logout']],
+  ['erpnext', 23 * DAY, ['/auth/logout', 'revoke_device']],
+])('stays signed in to %s across starts and renewals, until signing out', async (provider, due, revocations) => {
+  const first = await start()
+  expect(await first.ask('sessionRestore')).toBeNull()
+  const session = await first.signIn(provider)
+  expect(session.vynAiAvailable).toBe(true)
+  expect(await storedKeys()).toEqual(['deviceId', 'encryptedSession'])
+
+  const second = await start()
+  expect(await second.ask('sessionRestore')).toEqual(session)
+  const { token } = second.access.currentSession() ?? {}
+  for (let left = due; left > 0; left -= DAY) await second.pass(Math.min(left, DAY))
+  await expect.poll(() => second.events, patience).toContain('sessionUpdated')
+  expect(second.access.currentSession()?.token).not.toBe(token)
+
+  const third = await start()
+  expect(await third.ask('sessionRestore')).toEqual(session)
+  await third.ask('apiRequest', read)
+  await third.ask('sessionLogout')
+  expect(revocations.map(answersTo)).toEqual(revocations.map(() => [200]))
+  expect(await storedKeys()).toEqual(['deviceId'])
+  expect(await (await start()).ask('sessionRestore')).toBeNull()
+})
+
+it.each([
+  ['vyn', 'access', ['sessionUpdated']],
+  ['vyn', 'all', ['sessionExpired']],
+  ['erpnext', 'all', ['sessionExpired']],
+] as const)('meets a refused credential of %s (%s)', async (provider, which, events) => {
+  const running = await start()
+  await running.signIn(provider)
+  services.switches.endTokens('mara', which)
+  const answer = running.ask('apiRequest', read)
+  if (which === 'access') await answer
+  else await expect(answer).rejects.toThrow('Your Orvanta session has expired. Please sign in again.')
+  expect(running.events).toEqual(events)
+  expect((await storedKeys()).includes('encryptedSession')).toBe(which === 'access')
+})
+
+it.each([
+  ['vyn', 2, true],
+  ['vyn', 400, false],
+  ['erpnext', 400, false],
+])('comes back to %s after %i days: %s', async (provider, days, restored) => {
+  await (await start()).signIn(provider)
+  vi.setSystemTime(Date.now() + days * DAY)
+  const later = await start()
+  expect((await later.ask('sessionRestore')) !== null).toBe(restored)
+  if (restored) await later.ask('apiRequest', read)
+})
+
+it('signs in with a code, by a phone and by the browser', async () => {
+  const { ask, auth } = await start()
+  const credentials = { provider: 'vyn', username: 'ines', password: services.password }
+  const result = await ask('sessionLogin', credentials)
+  if (result.kind !== 'two_factor') throw new Error('A challenge was expected')
+  const { handle } = await ask('sessionTwoFactorResend', { handle: result.challenge.handle, method: 'sms' })
+  await expect(ask('sessionTwoFactorVerify', { handle, code: '000000' })).rejects.toThrow()
+  expect((await ask('sessionTwoFactorVerify', { handle, code: services.code })).user.email).toBe('ines@acme.test')
+  await ask('sessionLogout')
+
+  const qr = { provider: 'vyn', handle: (await ask('qrCreate', { provider: 'vyn' })).handle }
+  expect((await ask('qrStatus', qr)).status).toBe('pending')
+  services.switches.answerQr('approved', 'tomas')
+  expect((await ask('qrStatus', qr)).status).toBe('approved')
+  expect(await ask('qrFinalize', qr)).toMatchObject({ provider: 'qr', user: { email: 'tomas@acme.test' } })
+  expect(await (await start()).ask('sessionRestore')).toMatchObject({ provider: 'qr' })
+  await ask('sessionLogout')
+
+  const signedIn = ask('sessionOAuth', { provider: 'google' })
+  await expect.poll(() => platform.calls.openUrl, patience).toHaveLength(1)
+  const page = await fetch(`${platform.calls.openUrl[0]}`, { redirect: 'manual' })
+  auth.receiveDeepLink(`${page.headers.get('location')}`)
+  expect(await signedIn).toMatchObject({ provider: 'google', authMethod: 'google' })
+})

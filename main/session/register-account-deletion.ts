@@ -1,0 +1,176 @@
+import type {
+  AccountDeletionIdentityCheck,
+  AccountDeletionReauthentication,
+  AccountDeletionResult,
+  AccountDeletionSubmitInput,
+  AccountDeletionWorkflow,
+} from '../../shared/account-deletion.ts'
+import { fields, hasOnlyKeys, isRecord, read, UUID_V4_PATTERN, z } from '../../shared/checks.ts'
+import type { BrowserProvider } from '../../shared/session.ts'
+import {
+  assertAuthProviderEnabled,
+  type Clock,
+  type ConfigReader,
+  type Http,
+  noInput,
+  OAUTH_AUTH_PROVIDERS,
+  type Requests,
+} from '../core/index.ts'
+import { SessionExpiredError } from '../gateway/index.ts'
+import { AccountDeletionService, notNative } from './account-deletion-service.ts'
+import { SessionEndedError } from './auth-failures.ts'
+import type { AuthService } from './auth-service.ts'
+import type { SessionBroker } from './broker.ts'
+import { hasSameOutputIdentity } from './fingerprints.ts'
+import type { DesktopSession } from './session-record.ts'
+
+const LONGEST_PASSWORD_CONFIRMATION = 600_000
+const BROWSER_CONFIRMATION = 300_000
+
+const providerNames: Record<BrowserProvider, string> = { google: 'Google', apple: 'Apple' }
+
+export interface AccountDeletionServices {
+  auth: Pick<AuthService, 'beginOAuth'>
+  config: ConfigReader
+  http: Http
+  clock: Clock
+}
+
+const submitInput = z.strictObject({
+  workflowId: z.string().regex(UUID_V4_PATTERN),
+  confirmation: z.string().min(1).max(500),
+  reason: z.string().max(500).optional(),
+})
+
+const readSubmitInput = (input: unknown): AccountDeletionSubmitInput =>
+  read(submitInput, input, 'The account-deletion request is invalid.')
+
+const readIdentityCheck = (input: unknown): AccountDeletionIdentityCheck => {
+  const { method, password } = fields(input)
+  if (!isRecord(input) || (method !== 'password' && method !== 'google' && method !== 'apple'))
+    throw new Error('Choose a valid identity-check method.')
+  if (method !== 'password') {
+    if (!hasOnlyKeys(input, ['method'])) throw new Error('The provider identity check is invalid.')
+    return { method }
+  }
+  if (!hasOnlyKeys(input, ['method', 'password'])) throw new Error('The password identity check is invalid.')
+  if (typeof password !== 'string' || password === '' || password.length > 1_024)
+    throw new Error('Enter your current Vyn password.')
+  return { method, password }
+}
+
+const isNative = (session: DesktopSession): boolean =>
+  session.backend === 'vyn' && session.vyn !== undefined && session.vyn.source !== 'enterprise'
+
+const hasSameAccountDeletionIdentity = (expected: DesktopSession, active: DesktopSession): boolean =>
+  isNative(expected) &&
+  isNative(active) &&
+  hasSameOutputIdentity(expected, active) &&
+  expected.vyn?.business_id === active.vyn?.business_id &&
+  expected.vyn?.device_id === active.vyn?.device_id
+
+/** From reading what deletion means, by a proof of who is asking, to the request itself. */
+class AccountDeletion {
+  private readonly service: AccountDeletionService
+  /** The last one that was read, and the stretch of being signed in that it belongs to. */
+  private workflow: { id: string; generation: number } | null = null
+  /** Until when a session record counts as confirmed. A renewed session is another record. */
+  private confirmed = new WeakMap<DesktopSession, number>()
+
+  constructor(
+    private readonly broker: SessionBroker,
+    private readonly outside: AccountDeletionServices,
+  ) {
+    this.service = new AccountDeletionService(outside)
+  }
+
+  async load(): Promise<AccountDeletionWorkflow> {
+    const { generation } = this.broker
+    const workflow = await this.withAccountDeletionSession(session => this.service.load(session))
+    this.workflow = { id: workflow.workflowId, generation }
+    return workflow
+  }
+
+  reauthenticate(check: AccountDeletionIdentityCheck): Promise<AccountDeletionReauthentication> {
+    return check.method === 'password' ? this.byPassword(check.password) : this.byBrowser(check.method)
+  }
+
+  async submit(input: AccountDeletionSubmitInput): Promise<AccountDeletionResult> {
+    const { broker } = this
+    const { generation } = broker
+    if (this.workflow?.id !== input.workflowId || this.workflow.generation !== generation)
+      throw new Error('This account-deletion request is no longer available. Reopen it and try again.')
+    const result = await this.withAccountDeletionSession(session => {
+      if ((this.confirmed.get(session) ?? 0) <= this.outside.clock.now())
+        throw new Error('Confirm your identity again before deleting this account.')
+      return this.service.submit(session, input)
+    })
+    this.workflow = null
+    this.confirmed = new WeakMap()
+    if (result.accessRevoked && broker.generation === generation) await broker.expireSession(true)
+    return result
+  }
+
+  private byPassword(password: string): Promise<AccountDeletionReauthentication> {
+    return this.withAccountDeletionSession(async session => {
+      const answer = await this.service.reauthenticatePassword(session, password)
+      const lifetime = Math.min(answer.expiresIn * 1_000, LONGEST_PASSWORD_CONFIRMATION)
+      this.confirmed.set(session, this.outside.clock.now() + lifetime)
+      return answer
+    })
+  }
+
+  /** A whole sign-in of its own, whose session then takes the place of the active one. */
+  private async byBrowser(method: BrowserProvider): Promise<AccountDeletionReauthentication> {
+    const { broker } = this
+    const { auth, clock, config } = this.outside
+    assertAuthProviderEnabled(method, OAUTH_AUTH_PROVIDERS, config().authProviders)
+    if (!broker.active || !isNative(broker.active)) throw notNative()
+    const { generation } = broker
+    const created = await auth.beginOAuth({ provider: method })
+    const { active } = broker
+    // The user had minutes to sign out, or in as someone else. A renewal alone leaves the generation as it was.
+    if (!active || broker.generation !== generation) {
+      await broker.discard(created)
+      throw new SessionEndedError()
+    }
+    if (!hasSameAccountDeletionIdentity(active, created)) {
+      await Promise.all([broker.expireSession(true), broker.discard(created), broker.clearDashboards(created)])
+      const name = providerNames[method]
+      throw new Error(`Choose the ${name} account already linked to this Vyn account. You have been signed out safely.`)
+    }
+    broker.publishRenewedSession(active, created)
+    this.confirmed.set(created, clock.now() + BROWSER_CONFIRMATION)
+    return { reauthenticated: true, method }
+  }
+
+  /** An expired session is renewed once; when that doesn't help, it is over. */
+  private async withAccountDeletionSession<T>(operation: (session: DesktopSession) => Promise<T>): Promise<T> {
+    const { broker } = this
+    const session = broker.active
+    if (!session) throw new SessionExpiredError()
+    try {
+      return await operation(session)
+    } catch (failure) {
+      if (!(failure instanceof SessionExpiredError) || session.backend !== 'vyn') throw failure
+    }
+    const renewed = await broker.renewRefused(session)
+    try {
+      return await operation(renewed)
+    } catch (failure) {
+      if (failure instanceof SessionExpiredError && broker.active === renewed) await broker.expireSession(true)
+      throw failure
+    }
+  }
+}
+
+export const registerAccountDeletion = (
+  requests: Requests,
+  broker: SessionBroker,
+  services: AccountDeletionServices,
+): void => {
+  const deletion = new AccountDeletion(broker, services)
+  requests.handle('accountDeletionLoad', noInput, () => deletion.load())
+  requests.handle('accountDeletionReauthenticate', readIdentityCheck, check => deletion.reauthenticate(check))
+  requests.handle('accountDeletionSubmit', readSubmitInput, input => deletion.submit(input))
+}

@@ -1,0 +1,90 @@
+import type { RendererApiRequest } from '../../shared/api-request.ts'
+import { isDashboardSnapshot } from '../../shared/dashboard.ts'
+import { noInput, type Requests, unread } from '../core/index.ts'
+import {
+  type ApiClient,
+  assertDashboardFiltersAccess,
+  assertDashboardWorkspace,
+  assertRendererApiAccess,
+  assertRendererApiRequest,
+  assertRendererWorkspace,
+  type DashboardCache,
+  PermissionDeniedError,
+  SessionExpiredError,
+} from '../gateway/index.ts'
+import type { SessionBroker } from './broker.ts'
+import type { DesktopSession } from './session-record.ts'
+
+export interface BusinessServices {
+  api: Pick<ApiClient, 'request' | 'vynShifts'>
+  dashboardCache: Pick<DashboardCache, 'read' | 'write'>
+}
+
+const dashboardEndpoints = ['dashboard', 'dashboard_activity']
+
+/** Answers a checked request. An expired Vyn POS session is renewed for a read; nothing is ever written twice. */
+class BusinessApi {
+  constructor(
+    private readonly broker: SessionBroker,
+    private readonly api: BusinessServices['api'],
+  ) {}
+
+  async request(request: unknown): Promise<unknown> {
+    assertRendererApiRequest(request)
+    const expected = this.broker.active
+    const endpoint = assertRendererApiAccess(expected, request)
+    try {
+      return await this.api.request(request)
+    } catch (failure) {
+      if (failure instanceof SessionExpiredError && request.method === 'GET' && expected?.backend === 'vyn')
+        return this.onceMore(request, await this.broker.renewRefused(expected))
+      throw await this.noted(failure, expected, endpoint)
+    }
+  }
+
+  private async onceMore(request: RendererApiRequest, session: DesktopSession): Promise<unknown> {
+    const endpoint = assertRendererApiAccess(session, request)
+    try {
+      return await this.api.request(request)
+    } catch (failure) {
+      throw await this.noted(failure, session, endpoint)
+    }
+  }
+
+  /** What a refusal means for the session and for what was kept of it; the failure itself goes on to the screens. */
+  private async noted(failure: unknown, session: DesktopSession | null, endpoint: string): Promise<unknown> {
+    if (failure instanceof SessionExpiredError) await this.broker.expireRefused(session)
+    if (failure instanceof PermissionDeniedError && session && dashboardEndpoints.includes(endpoint))
+      await this.broker.clearDashboards(session)
+    return failure
+  }
+}
+
+export const registerBusinessRequests = (
+  requests: Requests,
+  broker: SessionBroker,
+  { api, dashboardCache }: BusinessServices,
+): void => {
+  const business = new BusinessApi(broker, api)
+  requests.handle('apiRequest', unread, request => business.request(request))
+
+  requests.handle('dashboardCacheRead', unread, async filters => {
+    const session = broker.active
+    assertDashboardWorkspace(session)
+    assertDashboardFiltersAccess(session, filters)
+    return dashboardCache.read(session, filters)
+  })
+  requests.handle('dashboardCacheWrite', unread, async snapshot => {
+    const session = broker.active
+    assertDashboardWorkspace(session)
+    if (!isDashboardSnapshot(snapshot)) throw new Error('The dashboard snapshot is invalid')
+    assertDashboardFiltersAccess(session, snapshot.filters)
+    await dashboardCache.write(session, snapshot)
+  })
+
+  requests.handle('vynShifts', noInput, async () => {
+    const session = broker.active
+    assertRendererWorkspace(session)
+    return session.backend === 'vyn' ? api.vynShifts() : []
+  })
+}

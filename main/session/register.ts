@@ -1,0 +1,64 @@
+import type { RealtimeService, VynAiService } from '../assistant/index.ts'
+import {
+  type Clock,
+  type ConfigReader,
+  type LiveWindow,
+  type Log,
+  noInput,
+  type Requests,
+  registerWindowControls,
+} from '../core/index.ts'
+import type { ApiClient, DashboardCache } from '../gateway/index.ts'
+import { AssistantProofUpkeep, type VynAiAccess } from './ai-access.ts'
+import type { AuthService } from './auth-service.ts'
+import { SessionBroker } from './broker.ts'
+import { RealtimeBinding } from './broker-realtime.ts'
+import { registerBusinessRequests } from './register-business.ts'
+import { registerSignIn } from './register-sign-in.ts'
+
+/** What the handlers of other features may use of the signed-in session. */
+export interface SessionParts {
+  broker: SessionBroker
+  proofs: AssistantProofUpkeep
+  access: VynAiAccess
+}
+
+export interface IpcServices {
+  auth: AuthService
+  api: ApiClient
+  realtime: RealtimeService
+  vynAi: VynAiService
+  dashboardCache: DashboardCache
+  liveWindow: LiveWindow
+  config: ConfigReader
+  clock: Clock
+  log: Log
+  /** The registrations of the features whose requests need the session. They observe it before anyone else. */
+  features?: ((session: SessionParts) => void)[]
+}
+
+/** Builds the owner of the signed-in session and installs the requests that stand on it. */
+export const registerIpc = (requests: Requests, services: IpcServices): VynAiAccess => {
+  const { auth, config, liveWindow, vynAi } = services
+  const broker = new SessionBroker(services)
+  const proofs = new AssistantProofUpkeep(broker, services)
+  const realtime = new RealtimeBinding(broker, services)
+  const access: VynAiAccess = {
+    vynAi,
+    withVynAiSession: operation => proofs.withVynAiSession(operation),
+    currentSession: () => broker.active,
+    restoreSession: () => broker.restore(),
+    onSessionChanged: listener => broker.observe(listener),
+    keepRealtimeInBackground: (enabled, owner) => realtime.keepInBackground(enabled, owner),
+  }
+
+  for (const register of services.features ?? []) register({ broker, proofs, access })
+
+  requests.handle('config', noInput, config)
+  registerSignIn(requests, broker, services)
+  registerBusinessRequests(requests, broker, services)
+  requests.handle('realtimeConnect', noInput, () => realtime.connect())
+  requests.handle('realtimeDisconnect', noInput, () => realtime.disconnect())
+  registerWindowControls(requests, liveWindow, () => auth.cancelAllQr())
+  return access
+}

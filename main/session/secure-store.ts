@@ -1,0 +1,110 @@
+import { randomUUID } from 'node:crypto'
+import type { Vault } from '../../platform/index.ts'
+import { exactText, type Fields, fields, isRecord } from '../../shared/checks.ts'
+import type { Clock, Log, StateFile } from '../core/index.ts'
+import type { DesktopSession } from './session-record.ts'
+
+export interface SecureStoreDependencies {
+  file: StateFile
+  vault: Vault
+  clock: Clock
+  log: Log
+  randomId?: () => string
+}
+
+const parse = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** Enough to work with the record; whoever restores it checks the credentials and reads the account anew. */
+const isStoredSession = (value: unknown): value is DesktopSession => {
+  const { user, vyn } = fields(value)
+  return isRecord(user) && (vyn === undefined || isRecord(vyn))
+}
+
+/** The file that holds this installation's device id and, encrypted, the signed-in session. */
+export class SecureStore {
+  private readonly file: StateFile
+  private readonly vault: Vault
+  private readonly clock: Clock
+  private readonly log: Log
+  private readonly randomId: () => string
+
+  constructor({ file, vault, clock, log, randomId = randomUUID }: SecureStoreDependencies) {
+    this.file = file
+    this.vault = vault
+    this.clock = clock
+    this.log = log
+    this.randomId = randomId
+  }
+
+  deviceId(): Promise<string> {
+    return this.file.exclusive(async () => {
+      const record = await this.read()
+      const known = exactText(record.deviceId, 64)
+      if (known) return known
+      const deviceId = this.randomId()
+      await this.write({ ...record, deviceId })
+      return deviceId
+    })
+  }
+
+  saveSession(session: DesktopSession): Promise<void> {
+    return this.file.exclusive(async () => {
+      const record = await this.read()
+      if (!(await this.vault.available())) {
+        if (record.encryptedSession !== undefined) await this.write(this.deviceOnly(record))
+        this.log(
+          'warn',
+          'Orvanta kept this session in memory only because platform credential encryption is unavailable',
+        )
+        return
+      }
+      const encrypted = await this.vault.encrypt(JSON.stringify(session))
+      await this.write({ ...record, encryptedSession: Buffer.from(encrypted).toString('base64') })
+    })
+  }
+
+  /** The stored session as it was saved, if it can still be used or renewed. Never removes anything. */
+  async restoreSession(): Promise<DesktopSession | null> {
+    const { encryptedSession } = await this.file.exclusive(() => this.read())
+    if (typeof encryptedSession !== 'string' || !(await this.vault.available())) return null
+    const session = await this.decrypt(encryptedSession)
+    if (!session) return null
+    const now = this.clock.now()
+    if (session.expiresAt === undefined || Date.parse(session.expiresAt) > now) return session
+    const renewable = session.backend === 'vyn' && Date.parse(`${session.vyn?.refresh_expires_at}`) > now
+    return renewable && !Number.isNaN(Date.parse(session.expiresAt)) ? session : null
+  }
+
+  clearSession(): Promise<void> {
+    return this.file.exclusive(async () => this.write(this.deviceOnly(await this.read())))
+  }
+
+  private async decrypt(encoded: string): Promise<DesktopSession | null> {
+    try {
+      const session = parse(await this.vault.decrypt(Buffer.from(encoded, 'base64')))
+      return isStoredSession(session) ? session : null
+    } catch {
+      // Another user's or a replaced key: the session is lost, and signing in writes a new one.
+      return null
+    }
+  }
+
+  private async read(): Promise<Fields> {
+    const stored = await this.file.read()
+    return stored.kind === 'content' ? fields(parse(stored.text)) : {}
+  }
+
+  private write(record: Fields): Promise<void> {
+    return this.file.replace(JSON.stringify(record))
+  }
+
+  private deviceOnly({ deviceId }: Fields): Fields {
+    return deviceId === undefined ? {} : { deviceId }
+  }
+}

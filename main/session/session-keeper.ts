@@ -1,0 +1,80 @@
+import { SessionEndedError } from './auth-failures.ts'
+import type { SecureStore } from './secure-store.ts'
+import type { DesktopSession } from './session-record.ts'
+
+/** Whether the work that holds it still belongs to the session it began with. */
+export type Hold = () => boolean
+
+const sameVynIdentity = (left: DesktopSession, right: DesktopSession): boolean =>
+  left.backend === 'vyn' &&
+  right.backend === 'vyn' &&
+  left.provider === right.provider &&
+  left.authMethod === right.authMethod &&
+  left.siteUrl === right.siteUrl &&
+  left.deviceId === right.deviceId &&
+  left.user.id === right.user.id &&
+  left.vyn?.business_id === right.vyn?.business_id
+
+const sameAccount = (left: DesktopSession, right: DesktopSession): boolean =>
+  sameVynIdentity(left, right) ||
+  (left.backend === 'erpnext' &&
+    right.backend === 'erpnext' &&
+    left.siteUrl === right.siteUrl &&
+    left.deviceId === right.deviceId &&
+    left.user.id === right.user.id)
+
+/**
+ * Stores sessions, remembers the newest credential whatever record the callers still hold, and keeps work that was
+ * begun before a sign-in or sign-out from storing anything after it.
+ */
+export class SessionKeeper {
+  private stretch = 0
+  private newest: DesktopSession | null = null
+
+  constructor(private readonly store: SecureStore) {}
+
+  hold(): Hold {
+    const begun = this.stretch
+    return () => begun === this.stretch
+  }
+
+  async signedIn(session: DesktopSession): Promise<void> {
+    this.stretch++
+    await this.store.saveSession(session)
+    this.newest = session
+  }
+
+  /** Remembered before it is written: a full disk must not cost the only credential that still works. */
+  async renewed(session: DesktopSession, hold: Hold): Promise<void> {
+    if (!hold()) throw new SessionEndedError()
+    this.newest = session
+    await this.store.saveSession(session)
+  }
+
+  /** The device's token may have been replaced since the proof was asked for; the file must not go back to the old one. */
+  async proofRenewed(session: DesktopSession): Promise<void> {
+    const { newest } = this
+    if (!newest || !sameAccount(newest, session)) throw new SessionEndedError()
+    const current = newest.token === session.token ? session : { ...newest, vyn: session.vyn }
+    await this.renewed(current, this.hold())
+  }
+
+  /** The newest record of the same account; without a session, of whichever account there was. */
+  newestOf<T extends DesktopSession | null>(session: T): T | DesktopSession {
+    const { newest } = this
+    return newest && (!session || sameAccount(session, newest)) ? newest : session
+  }
+
+  async end(): Promise<void> {
+    this.stretch++
+    this.newest = null
+    await this.store.clearSession()
+  }
+
+  /** Takes a session that nobody adopted out of the file and puts the active one back. */
+  async replace(unwanted: DesktopSession, active: DesktopSession | null): Promise<void> {
+    if (this.newest !== unwanted) return
+    if (active) await this.signedIn(active)
+    else await this.end()
+  }
+}

@@ -1,0 +1,126 @@
+import { type Fields, fields } from '../../shared/checks.ts'
+import { type Clock, type ConfigReader, type Http, type HttpRequest, NoAnswerError } from '../core/index.ts'
+import { SessionExpiredError } from '../gateway/index.ts'
+import { VynApiError } from './auth-failures.ts'
+import { type DeviceDescriptor, type DeviceFacts, vynUserAgent } from './device.ts'
+import { type VynBootstrap, vynBootstrapProjection } from './session-projections.ts'
+import { serviceUrl } from './session-rules.ts'
+import { vynData, vynErrorFromEnvelope } from './vyn-envelope.ts'
+import { parseVynTokens, type VynTokenSet } from './vyn-tokens.ts'
+
+const TIMEOUT = 30_000
+const REVOCATION_TIMEOUT = 10_000
+
+export interface VynClientDependencies {
+  config: ConfigReader
+  http: Http
+  clock: Clock
+  facts: DeviceFacts & { packaged: boolean }
+  /** This installation as the servers know it. */
+  device(): Promise<DeviceDescriptor>
+}
+
+/** How long the server asks to be left alone: 2 to 300 seconds, in milliseconds. */
+export const retryAfter = (headers: Headers): number | undefined => {
+  const seconds = Number(/^\s*(\d+)/.exec(headers.get('retry-after') ?? '')?.[1] ?? 0)
+  return seconds > 0 ? Math.min(Math.max(seconds, 2), 300) * 1_000 : undefined
+}
+
+const withoutAnswer = (failure: unknown): unknown => {
+  if (!(failure instanceof NoAnswerError)) return failure
+  const answered = failure.reason === 'redirect' || failure.reason === 'too-large'
+  return new VynApiError(
+    answered
+      ? 'Vyn could not complete this request.'
+      : 'Vyn could not be reached. Check your connection and try again.',
+  )
+}
+
+/** The authentication routes of the Vyn POS service. Whatever the service refuses or breaks is a `VynApiError`. */
+export class VynClient {
+  constructor(private readonly outside: VynClientDependencies) {}
+
+  /** Fails unless the site and its API share one origin: credentials go to no other. */
+  trustedVynEndpoints(): { siteUrl: string; apiUrl: string } {
+    const { vynUrl, vynApiUrl } = this.outside.config()
+    const { packaged } = this.outside.facts
+    const invalidApi = 'Vyn is not configured with a valid API address.'
+    const siteUrl = serviceUrl(vynUrl, 'Vyn is not configured with a valid address.', packaged)
+    const apiUrl = serviceUrl(vynApiUrl, invalidApi, packaged)
+    if (siteUrl !== new URL(siteUrl).origin || new URL(apiUrl).origin !== siteUrl) throw new Error(invalidApi)
+    return { siteUrl, apiUrl }
+  }
+
+  async vynPostWithStatus(
+    path: string,
+    body: Fields,
+    timeout = TIMEOUT,
+    headers: Record<string, string> = this.plainHeaders(),
+  ): Promise<{ data: Fields; status: number }> {
+    return this.send({ method: 'POST', path, body, timeout, headers })
+  }
+
+  async vynPost(path: string, body: Fields, timeout?: number, headers?: Record<string, string>): Promise<Fields> {
+    return (await this.vynPostWithStatus(path, body, timeout, headers)).data
+  }
+
+  async vynBootstrap(tokens: VynTokenSet): Promise<VynBootstrap> {
+    const headers = this.vynHeaders(tokens)
+    const { data } = await this.send({ method: 'GET', path: '/bootstrap', timeout: TIMEOUT, headers })
+    return vynBootstrapProjection(data)
+  }
+
+  /** Once this has answered, the old refresh token is spent and must not be sent again. */
+  async refreshVynTokens(tokens: VynTokenSet): Promise<VynTokenSet> {
+    const { clock, device } = this.outside
+    if (Date.parse(tokens.refreshExpiresAt) <= clock.now()) throw new SessionExpiredError()
+    const { device_uuid, app_version } = await device()
+    try {
+      const body = { refresh_token: tokens.refreshToken, device_uuid, app_version }
+      return parseVynTokens(await this.vynPost('/auth/refresh', body), clock.now())
+    } catch (failure) {
+      if (failure instanceof VynApiError && failure.refused) throw new SessionExpiredError()
+      throw failure
+    }
+  }
+
+  /** Best effort: a credential that can't be revoked now runs out by itself. */
+  async revoke(tokens: VynTokenSet | null): Promise<void> {
+    if (!tokens) return
+    try {
+      await this.vynPost('/auth/logout', {}, REVOCATION_TIMEOUT, this.vynHeaders(tokens))
+    } catch {
+      // The user is signed out on this machine either way, and can't do anything about it.
+    }
+  }
+
+  private vynHeaders(tokens: VynTokenSet): Record<string, string> {
+    return {
+      Authorization: `Bearer ${tokens.accessToken}`,
+      'X-Mobile-Session-ID': tokens.sessionId,
+      'X-Device-ID': tokens.deviceId,
+      ...this.plainHeaders(),
+    }
+  }
+
+  private plainHeaders(): Record<string, string> {
+    return { Accept: 'application/json', 'User-Agent': vynUserAgent(this.outside.facts) }
+  }
+
+  private async send({
+    path,
+    ...request
+  }: Omit<HttpRequest, 'url'> & { path: string }): Promise<{ data: Fields; status: number }> {
+    const url = `${this.trustedVynEndpoints().apiUrl}${path}`
+    const answer = await this.outside.http({ ...request, url }).catch(failure => {
+      throw withoutAnswer(failure)
+    })
+    const { status, headers } = answer
+    const body = answer.json()
+    if (status >= 200 && status < 300) return { data: vynData(body), status }
+    const retryAfterMs = retryAfter(headers)
+    throw fields(body).ok === false
+      ? vynErrorFromEnvelope(body, status, retryAfterMs)
+      : new VynApiError('Vyn could not complete this request.', { statusCode: status, retryAfterMs })
+  }
+}

@@ -1,0 +1,144 @@
+import { UUID_V4_PATTERN } from '../../shared/checks.ts'
+import type { AuthMethod, SessionProvider } from '../../shared/session.ts'
+import { type Clock, errorName, type Log } from '../core/index.ts'
+import { SessionExpiredError } from '../gateway/index.ts'
+import { SessionEndedError, VynApiError } from './auth-failures.ts'
+import type { DeviceDescriptor } from './device.ts'
+import type { Hold, SessionKeeper } from './session-keeper.ts'
+import type { DesktopSession } from './session-record.ts'
+import { matching, orNull, serviceUrl, VYN_PROVIDERS } from './session-rules.ts'
+import { isSessionExpired } from './session-timing.ts'
+import type { VynClient } from './vyn-client.ts'
+import { proofCredentials, storedVynTokens, type VynTokenSet } from './vyn-tokens.ts'
+
+export interface VynSessionsDependencies {
+  client: VynClient
+  keeper: SessionKeeper
+  clock: Clock
+  log: Log
+  packaged: boolean
+  device(): Promise<DeviceDescriptor>
+}
+
+const isRefused = (failure: unknown): boolean => failure instanceof VynApiError && failure.refused
+
+/** Vyn POS sessions: made from a credential, restored, renewed. */
+export class VynSessions {
+  constructor(private readonly outside: VynSessionsDependencies) {}
+
+  signIn(tokens: VynTokenSet, provider: SessionProvider, authMethod: AuthMethod): Promise<DesktopSession> {
+    return this.establishVynSession(tokens, { provider, authMethod }, null)
+  }
+
+  async refresh(session: DesktopSession): Promise<DesktopSession> {
+    const { keeper, clock } = this.outside
+    const hold = keeper.hold()
+    const base = keeper.newestOf(session)
+    const tokens = storedVynTokens(base, clock.now())
+    if (!tokens) throw new SessionExpiredError()
+    // The tokens were rotated before, but then the account could not be read.
+    if (base !== session) {
+      try {
+        return await this.establishVynSession(tokens, base, hold)
+      } catch (failure) {
+        if (!isRefused(failure)) throw failure
+      }
+    }
+    return this.establishVynSession(await this.rotate(base, tokens, hold), base, hold)
+  }
+
+  /** The stored session with its account read anew; null when it can't be used now, or never again. */
+  async restore(stored: DesktopSession): Promise<DesktopSession | null> {
+    const { clock, keeper, log, device } = this.outside
+    const hold = keeper.hold()
+    const { device_uuid } = await device()
+    const base = keeper.newestOf(stored)
+    const tokens = storedVynTokens(base, clock.now())
+    if (!tokens || !this.belongsHere(stored, device_uuid)) {
+      await this.forget(hold)
+      return null
+    }
+    try {
+      const expired = isSessionExpired(base, clock.now())
+      const current = expired ? await this.rotate(base, tokens, hold) : tokens
+      try {
+        return await this.establishVynSession(current, base, hold)
+      } catch (failure) {
+        if (expired || !isRefused(failure)) throw failure
+        return await this.establishVynSession(await this.rotate(base, tokens, hold), base, hold)
+      }
+    } catch (failure) {
+      const status = failure instanceof VynApiError ? failure.statusCode : undefined
+      log('warn', 'Vyn session restore revalidation failed', { status, name: errorName(failure) })
+      if (failure instanceof SessionExpiredError || isRefused(failure)) await this.forget(hold)
+      return null
+    }
+  }
+
+  private belongsHere(stored: DesktopSession, deviceId: string): boolean {
+    const { client, packaged } = this.outside
+    const { provider, authMethod, tokenType } = stored
+    const site = orNull(() => client.trustedVynEndpoints().siteUrl)
+    return (
+      VYN_PROVIDERS.includes(provider) &&
+      authMethod === (provider === 'vyn' ? 'password' : provider) &&
+      site !== null &&
+      site === orNull(() => serviceUrl(stored.siteUrl, '', packaged)) &&
+      tokenType === 'Bearer' &&
+      matching(stored.deviceId, 64, UUID_V4_PATTERN) === deviceId
+    )
+  }
+
+  private async rotate(base: DesktopSession, tokens: VynTokenSet, hold: Hold): Promise<VynTokenSet> {
+    const { client, keeper } = this.outside
+    if (!base.vyn) throw new SessionExpiredError()
+    const fresh = await client.refreshVynTokens(tokens)
+    if (!hold()) {
+      // The sign-out could not know this credential.
+      await client.revoke(fresh)
+      throw new SessionEndedError()
+    }
+    const rotated = {
+      ...base,
+      token: fresh.accessToken,
+      expiresAt: fresh.expiresAt,
+      vyn: { ...base.vyn, ...proofCredentials(fresh) },
+    }
+    await keeper.renewed(rotated, hold)
+    return fresh
+  }
+
+  private async establishVynSession(
+    tokens: VynTokenSet,
+    { provider, authMethod }: Pick<DesktopSession, 'provider' | 'authMethod'>,
+    /** None for a sign-in, which ends whatever was held before. */
+    hold: Hold | null,
+  ): Promise<DesktopSession> {
+    const { client, keeper, device } = this.outside
+    const { account, businessId, locations, capabilities } = await client.vynBootstrap(tokens)
+    const { device_uuid } = await device()
+    const session: DesktopSession = {
+      provider,
+      backend: 'vyn',
+      authMethod,
+      ...account,
+      siteUrl: client.trustedVynEndpoints().siteUrl,
+      token: tokens.accessToken,
+      tokenType: 'Bearer',
+      deviceId: device_uuid,
+      expiresAt: tokens.expiresAt,
+      vyn: {
+        ...proofCredentials(tokens),
+        business_id: businessId,
+        locations,
+        ...(capabilities && { capabilities }),
+      },
+    }
+    await (hold ? keeper.renewed(session, hold) : keeper.signedIn(session))
+    return session
+  }
+
+  private async forget(hold: Hold): Promise<void> {
+    if (hold()) await this.outside.keeper.end()
+  }
+}

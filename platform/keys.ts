@@ -1,0 +1,62 @@
+// Keyboard shortcuts as one text for each combination ("Control+Shift+S"), so that the menu and the page agree on them.
+
+import type { MenuItem, MenuRole } from './index.ts'
+
+export interface Keystroke {
+  key: string
+  /** The key's place on the keyboard, for alphabets that have no such letter. */
+  code: string
+  ctrlKey: boolean
+  altKey: boolean
+  shiftKey: boolean
+  metaKey: boolean
+}
+
+const signs: Record<string, string> = { '+': 'Plus', '=': 'Plus', '-': 'Minus', _: 'Minus', ' ': 'Space' }
+
+export const combination = ({ key, code, ctrlKey, altKey, shiftKey, metaKey }: Keystroke): string => {
+  const place = /^Key([A-Z])$/.exec(code)?.[1]
+  const letter = /^[a-z]$/i.test(key) ? key.toUpperCase() : place
+  const name = letter ?? signs[key] ?? key
+  // What Shift adds to a sign is already in the sign.
+  const shift = shiftKey && (letter !== undefined || name.length > 1) && !(key in signs && key !== ' ')
+  return [ctrlKey && 'Control', altKey && 'Alt', shift && 'Shift', metaKey && 'Command', name].filter(Boolean).join('+')
+}
+
+/** An accelerator's parts in the order that `combination` writes. */
+const normalized = (accelerator: string): string => {
+  const parts = accelerator.split('+')
+  const name = parts.pop() ?? ''
+  return [...['Control', 'Alt', 'Shift', 'Command'].filter(part => parts.includes(part)), name].join('+')
+}
+
+const roleKeys: Partial<Record<MenuRole, string[]>> = {
+  quit: ['Control+Q'],
+  close: ['Control+W'],
+  minimize: ['Control+M'],
+  reload: ['Control+R', 'F5'],
+  toggleDevTools: ['Control+Shift+I'],
+  resetZoom: ['Control+0'],
+  zoomIn: ['Control+Plus'],
+  zoomOut: ['Control+Minus'],
+  togglefullscreen: ['F11'],
+}
+
+export type MenuAction = (() => void) | MenuRole
+
+/** What each combination does, by the menu. The first item that claims a combination keeps it. */
+export const menuKeys = (menu: MenuItem[]): Map<string, MenuAction> => {
+  const actions = new Map<string, MenuAction>()
+  const claim = (keys: string, action: MenuAction) => {
+    if (!actions.has(keys)) actions.set(keys, action)
+  }
+  const visit = (items: MenuItem[]) => {
+    for (const item of items) {
+      if ('submenu' in item) visit(item.submenu)
+      else if ('role' in item) for (const keys of roleKeys[item.role] ?? []) claim(keys, item.role)
+      else if ('click' in item && item.accelerator) claim(normalized(item.accelerator), item.click)
+    }
+  }
+  visit(menu)
+  return actions
+}

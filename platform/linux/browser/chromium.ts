@@ -1,0 +1,105 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { accessSync, constants, mkdirSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { Connection } from './protocol.ts'
+
+const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable']
+
+// What comes before the start doesn't yield: the browser begins before the application's own code is read, which holds
+// up everything else for a tenth of a second.
+
+export const findChromium = async (path: string): Promise<string> => {
+  for (const name of names) {
+    for (const folder of path.split(delimiter).filter(Boolean)) {
+      const file = join(folder, name)
+      try {
+        accessSync(file, constants.X_OK)
+        return file
+      } catch {
+        // Not here.
+      }
+    }
+  }
+  throw new Error('Orvanta needs the Chromium browser. Please install the package "chromium".')
+}
+
+// Without these the browser would draw a title bar of its own, and offer to keep passwords and addresses.
+const preferences = {
+  browser: { custom_chrome_frame: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+}
+
+/** The browser changes this file later, so only a new profile gets it. */
+export const createProfile = async (folder: string): Promise<void> => {
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
+  try {
+    writeFileSync(join(folder, 'Default/Preferences'), JSON.stringify(preferences), { flag: 'wx' })
+  } catch (failure) {
+    if ((failure as NodeJS.ErrnoException).code !== 'EEXIST') throw failure
+  }
+}
+
+// The browser calls its maker whatever its settings say; pictures may still come from the maker's file store.
+const unreachable = [
+  'MAP *.google.com ~NOTFOUND',
+  'MAP *.googleapis.com ~NOTFOUND',
+  'MAP *.orvanta ~NOTFOUND',
+  'EXCLUDE storage.googleapis.com',
+]
+
+/** Everyone but root gets the browser's own sandbox; root cannot have it. */
+export const chromiumFlags = (profile: string, userId: number | undefined): string[] => [
+  `--user-data-dir=${profile}`,
+  '--remote-debugging-pipe',
+  '--class=orvanta',
+  '--ozone-platform=x11',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-sync',
+  '--disable-print-preview',
+  '--disable-extensions',
+  '--disable-component-update',
+  '--disable-background-networking',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
+  '--password-store=basic',
+  '--hide-crash-restore-bubble',
+  '--autoplay-policy=no-user-gesture-required',
+  `--host-resolver-rules=${unreachable.join(', ')}`,
+  // Hides the bar that would warn of the flag above. It weakens nothing.
+  '--test-type',
+  ...(userId === 0 ? ['--no-sandbox'] : []),
+]
+
+export interface Chromium {
+  readonly process: ChildProcess
+  readonly connection: Connection
+  /** Resolves to why it ended, as far as it said. */
+  readonly ended: Promise<string>
+}
+
+/** It lives as long as the pipe: however this process ends, the browser ends with it. */
+export const launchChromium = (
+  program: string,
+  flags: string[],
+  environment: Readonly<Record<string, string | undefined>>,
+): Chromium => {
+  const child = spawn(program, flags, { env: environment, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
+  const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  let said = ''
+  child.stderr?.on('data', (text: Buffer) => {
+    said = `${said}${text}`.slice(-2000)
+  })
+  const ended = new Promise<string>(resolve => {
+    const end = (reason: string) => {
+      connection.end()
+      resolve(reason)
+    }
+    child.once('error', failure => end(failure.message))
+    child.once('exit', (code, signal) => end(code === 0 ? '' : `${signal ?? `exit code ${code}`}: ${said}`))
+  })
+  return { process: child, connection, ended }
+}

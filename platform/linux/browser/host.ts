@@ -1,0 +1,191 @@
+import { join } from 'node:path'
+import type { Facts } from '../../index.ts'
+import { Listeners } from '../../listeners.ts'
+import { type Chromium, chromiumFlags, createProfile, findChromium, launchChromium } from './chromium.ts'
+import { Display } from './display.ts'
+import type { Session } from './protocol.ts'
+
+/** An empty page in a hidden window of its own. */
+export interface NativePage {
+  readonly id: string
+  readonly session: Session
+  /** The window, as the display server names it. */
+  readonly window: number
+  readonly display: Display
+  readonly crashed: Listeners<[reason: string, code: number]>
+  /** Resolves when the page no longer exists. */
+  readonly gone: Promise<void>
+  close(): void
+}
+
+interface KnownPage {
+  crashed: NativePage['crashed']
+  leave(): void
+}
+
+interface Running extends Chromium {
+  pages: Map<string, KnownPage>
+}
+
+/** An address like "about:blank" would come with tabs and an address bar. */
+const EMPTY_PAGE = 'data:text/html,<title>Orvanta</title>'
+const OPENING = 30_000
+const ENDING = 3_000
+
+/** The one browser process. It starts with the first window and ends with the last. */
+export class BrowserHost {
+  private display: Promise<Display> | null = null
+  private program: Promise<string> | null = null
+  private running: Running | null = null
+  private ending: Promise<unknown> = Promise.resolve()
+  private opening: Promise<unknown> = Promise.resolve()
+  private spare: Promise<NativePage> | null = null
+  private closed = false
+  private expected: ((page: string) => void) | null = null
+
+  constructor(
+    private readonly facts: Facts,
+    private readonly flags: string[],
+    private readonly log: (message: string, context?: Record<string, unknown>) => void,
+  ) {}
+
+  get connection() {
+    return this.running?.connection ?? null
+  }
+
+  async start(): Promise<void> {
+    await Promise.all([this.findProgram(), this.connectDisplay()])
+  }
+
+  prepare(): void {
+    if (this.running || this.spare) return
+    this.spare = this.open()
+    // Whoever takes it hears of a failure.
+    this.spare.catch(() => undefined)
+  }
+
+  take(): Promise<NativePage> {
+    const page = this.spare ?? this.open()
+    this.spare = null
+    return page
+  }
+
+  async close(): Promise<void> {
+    this.closed = true
+    const { running } = this
+    if (running) {
+      running.connection.browser.tell('Browser.close')
+      const timer = setTimeout(() => running.process.kill('SIGKILL'), ENDING)
+      await running.ended
+      clearTimeout(timer)
+    }
+    await this.ending
+    const display = await this.display?.catch(() => null)
+    display?.close()
+    this.display = null
+  }
+
+  private findProgram(): Promise<string> {
+    this.program ??= findChromium(this.facts.environment.PATH ?? '')
+    return this.program
+  }
+
+  private connectDisplay(): Promise<Display> {
+    this.display ??= Display.connect(this.facts.environment.DISPLAY)
+    return this.display
+  }
+
+  /** One after the other, so that each finds its own window. */
+  private open(): Promise<NativePage> {
+    const next = this.opening.then(() => this.openNow())
+    this.opening = next.catch(() => undefined)
+    return next
+  }
+
+  private async openNow(): Promise<NativePage> {
+    await this.ending
+    const profile = join(this.facts.userData, 'browser')
+    const [program] = await Promise.all([this.findProgram(), createProfile(profile)])
+    if (this.closed) throw new Error('The application is ending')
+    const flags = [...chromiumFlags(profile, process.getuid?.()), ...this.flags, `--app=${EMPTY_PAGE}`]
+    const found = new Promise<string>(resolve => {
+      this.expected = resolve
+    })
+    // A start while the browser runs hands the address to it and ends. Should the browser be gone by then, the new
+    // process is held by a pipe as well, and is ended below.
+    const started = launchChromium(program, flags, this.facts.environment)
+    const running = this.running ?? this.adopt(started)
+    const patience = new AbortController()
+    const timer = setTimeout(() => patience.abort(new Error('The browser opened no window in time')), OPENING)
+    running.ended.then(reason => patience.abort(new Error(`The browser has ended: ${reason}`)))
+    try {
+      const caught = this.connectDisplay().then(async display => ({
+        display,
+        window: await display.catchWindow(running.process.pid ?? 0, patience.signal),
+      }))
+      const abandoned = new Promise<never>((_, reject) => {
+        patience.signal.addEventListener('abort', () => reject(patience.signal.reason))
+      })
+      const attached = found.then(async id => ({ id, session: await running.connection.attach(id) }))
+      const [{ display, window }, { id, session }] = await Promise.race([Promise.all([caught, attached]), abandoned])
+      return this.createPage(running, { id, session, window, display })
+    } catch (failure) {
+      if (started !== running) started.process.kill()
+      else if (running.pages.size === 0) running.process.kill()
+      throw failure
+    } finally {
+      clearTimeout(timer)
+      this.expected = null
+    }
+  }
+
+  private createPage(running: Running, found: Pick<NativePage, 'id' | 'session' | 'window' | 'display'>): NativePage {
+    const crashed: NativePage['crashed'] = new Listeners()
+    const gone = new Promise<void>(leave => running.pages.set(found.id, { crashed, leave }))
+    const { browser } = running.connection
+    return { ...found, crashed, gone, close: () => browser.tell('Target.closeTarget', { targetId: found.id }) }
+  }
+
+  private adopt(chromium: Chromium): Running {
+    const running: Running = { ...chromium, pages: new Map() }
+    const { browser } = chromium.connection
+    this.running = running
+
+    const consider = ({ targetId, type, url }: { targetId: string; type: string; url: string }) => {
+      if (type !== 'page' || running.pages.has(targetId)) return
+      if (this.expected && url.startsWith('data:')) return this.expected(targetId)
+      if (this.expected && (url === '' || url === 'about:blank')) return // It has not got its address yet.
+      // Whatever way the page found out of its window, it ends here.
+      if (!url.startsWith('devtools:')) browser.tell('Target.closeTarget', { targetId })
+    }
+    browser.on('Target.targetCreated', ({ targetInfo }) => consider(targetInfo))
+    browser.on('Target.targetInfoChanged', ({ targetInfo }) => consider(targetInfo))
+    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+      running.pages.get(targetId)?.crashed.emit(status, errorCode),
+    )
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      const page = running.pages.get(targetId)
+      if (!page) return
+      running.pages.delete(targetId)
+      if (running.pages.size === 0) this.leave(running)
+      page.leave()
+    })
+    browser.tell('Target.setDiscoverTargets', { discover: true })
+
+    running.ended.then(reason => {
+      this.leave(running)
+      if (reason !== '' && !running.process.killed) this.log('The browser ended unexpectedly', { reason })
+      for (const page of running.pages.values()) page.leave()
+      running.pages.clear()
+    })
+    return running
+  }
+
+  /** Without windows the browser ends by itself; the next one must not start before. */
+  private leave(running: Running): void {
+    if (this.running !== running) return
+    this.running = null
+    running.connection.browser.tell('Browser.close')
+    this.ending = running.ended
+  }
+}

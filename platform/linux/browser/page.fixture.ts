@@ -1,0 +1,32 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build } from 'vite'
+
+const root = fileURLToPath(new URL('../../..', import.meta.url))
+
+/** A folder that stands for the application's own: with the page's script as the build makes it, and these files. */
+export const createApplication = async (files: Record<string, string>) => {
+  const folder = await mkdtemp(join(tmpdir(), 'orvanta-window-'))
+  await build({
+    root,
+    configFile: false,
+    logLevel: 'error',
+    build: {
+      outDir: join(folder, 'dist/bridge'),
+      target: 'chrome130',
+      lib: {
+        entry: join(root, 'platform/linux/page/index.ts'),
+        formats: ['iife'],
+        name: 'orvantaShell',
+        fileName: () => 'shell.js',
+      },
+    },
+  })
+  for (const [name, text] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, name)), { recursive: true })
+    await writeFile(join(folder, name), text)
+  }
+  return { folder, remove: () => rm(folder, { recursive: true, force: true }) }
+}

@@ -1,0 +1,353 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { testBridge } from '../../browser.suite.ts'
+import type { AppWindow, Facts, WindowOptions } from '../../index.ts'
+import { chromiumFlags, createProfile, findChromium, launchChromium } from './chromium.ts'
+import { createLinuxBrowser, type LinuxBrowser } from './index.ts'
+import { createHands } from './input.fixture.ts'
+import { createApplication } from './page.fixture.ts'
+import { X11 } from './x11-client.ts'
+
+// What only the real browser can get wrong: its own ways out of a page, its keys, its windows on the desktop.
+
+const screen = `<!doctype html><title>Screen</title><body style="margin:0">
+  <div data-window-drag style="height:50px;padding-left:20px"><button>In the bar</button></div>
+  <a id="link" href="https://example.test/link">link</a>
+  <a id="blank" target="_blank" href="https://example.test/blank">link</a>
+  <input id="field" value="text"><div id="drop" style="height:200px"></div>`
+
+const files: Record<string, [type: string, body: string]> = {
+  '/index.html': ['text/html', screen],
+  '/worker.js': ['text/javascript', 'postMessage("worker")'],
+  '/worklet.js': ['text/javascript', 'registerProcessor("x", class extends AudioWorkletProcessor {})'],
+}
+
+let application: Awaited<ReturnType<typeof createApplication>>
+let hands: Awaited<ReturnType<typeof createHands>>
+let desktop: X11
+let browser: LinuxBrowser
+let window: AppWindow
+let page: Page
+const opened = vi.fn()
+const asked = vi.fn()
+const log = vi.fn()
+
+const options = (): WindowOptions => ({
+  title: 'Orvanta',
+  size: { width: 1200, height: 800 },
+  minimumSize: { width: 1100, height: 720 },
+  titleBar: 'hidden',
+  bridgeScript: join(application.folder, 'bridge.js'),
+  onOpenWindow: opened,
+  mayNavigate: url => {
+    asked(url)
+    return false
+  },
+})
+
+beforeAll(async () => {
+  application = await createApplication({ 'bridge.js': `var orvantaBridge = { start: ${testBridge} }`, 'a b.txt': '' })
+  hands = await createHands()
+  desktop = await X11.connect(process.env.DISPLAY ?? '', ['_NET_CLIENT_LIST'])
+})
+
+afterAll(async () => {
+  hands.close()
+  desktop.client.terminate()
+  await application.remove()
+})
+
+beforeEach(async () => {
+  opened.mockClear()
+  asked.mockClear()
+  log.mockClear()
+  browser = createLinuxBrowser({
+    facts: {
+      os: 'linux',
+      storeBuild: false,
+      applicationRoot: application.folder,
+      userData: join(application.folder, 'user-data'),
+      environment: process.env,
+    } as Facts,
+    args: ['--use-fake-device-for-media-stream'],
+    patience: 300,
+    log,
+    onWindowsClosed: () => undefined,
+    quit: () => undefined,
+  })
+  browser.screens.registerScheme('app')
+  browser.screens.serve('app', async ({ url }) => {
+    const [type, body] = files[new URL(url).pathname] ?? ['text/plain', 'Not found']
+    return { status: body === 'Not found' ? 404 : 200, headers: { 'Content-Type': type }, body }
+  })
+  browser.windows.prepare()
+  window = browser.windows.open(options())
+  await window.load('app://bundle/index.html')
+  window.show()
+  await vi.waitFor(() => expect(window.state.focused).toBe(true))
+  page = await browser.page(window)
+})
+
+afterEach(async () => {
+  await browser.close()
+  expect(log.mock.calls).toEqual([])
+})
+
+/** The windows that the user sees. */
+const seen = () => desktop.property(desktop.root, '_NET_CLIENT_LIST')
+const id = () => browser.nativeWindow(window) ?? 0
+const place = async () => ({ ...(await desktop.position(id())), ...(await desktop.size(id())) })
+
+/** Where an element lies on the screen. */
+const at = async (selector: string): Promise<[number, number]> => {
+  const { destX, destY } = await place()
+  const box = await page.$eval(selector, element => {
+    const { x, y, height } = element.getBoundingClientRect()
+    return { x, y: y + height / 2 }
+  })
+  return [destX + box.x + 4, destY + box.y]
+}
+
+const drag = async (from: [number, number], by: [number, number]) => {
+  await hands.move(...from)
+  await hands.button(true)
+  // The window follows from where the pointer is once the page has told of it.
+  await new Promise(resolve => setTimeout(resolve, 100))
+  await hands.move(from[0] + by[0], from[1] + by[1])
+  await new Promise(resolve => setTimeout(resolve, 100))
+  await hands.button(false)
+}
+
+it('opens no window for links that are clicked with a key or another button', async () => {
+  for (const key of ['Control', 'Shift', 'Meta'] as const) {
+    await page.keyboard.down(key)
+    await page.click('#link')
+    await page.keyboard.up(key)
+  }
+  await page.click('#link', { button: 'middle' })
+  await page.click('#blank')
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledTimes(5))
+  expect(opened.mock.calls.map(([url]) => new URL(url).pathname)).toEqual([...Array(4).fill('/link'), '/blank'])
+  expect(asked).not.toHaveBeenCalled()
+  expect(await seen()).toEqual([id()])
+})
+
+it('stays on its page whatever address the page sets', async () => {
+  const addresses = [
+    'mailto:a@example.test',
+    'about:blank',
+    'data:text/html,x',
+    'file:///etc/passwd',
+    'chrome://version',
+  ]
+  for (const address of [...addresses, 'https://example.test/'])
+    await page.evaluate(url => location.assign(url), address).catch(() => undefined)
+  await vi.waitFor(() => expect(asked.mock.calls).toEqual([['https://example.test/']]))
+  await page.evaluate(() => history.back())
+  await page.evaluate(() => new Promise(resolve => setTimeout(resolve, 100)))
+  expect(await page.title()).toBe('Screen')
+  expect(window.url).toBe('app://bundle/index.html')
+  expect(await seen()).toEqual([id()])
+})
+
+it('keeps the browser from acting on its own keys, and leaves text fields theirs', async () => {
+  const save = vi.fn()
+  const handled = vi.fn()
+  browser.menu.install([
+    { label: 'Save', accelerator: 'Control+S', click: save },
+    { label: 'Find', accelerator: 'Control+F', click: handled },
+  ])
+  await page.evaluate(() => {
+    addEventListener('keydown', event => event.key === 'f' && event.preventDefault())
+    document.body.addEventListener('keydown', event => event.key === 'n' && event.stopPropagation())
+  })
+  await page.focus('#field')
+  for (const keys of 'N T P U O J H W Shift+N Shift+I Shift+J'.split(' ')) await hands.press(`Control+${keys}`)
+  for (const keys of ['F1', 'F3', 'F5', 'F11', 'F12', 'Alt+Left', 'Shift+Escape', 'Control+F']) await hands.press(keys)
+  await hands.press('Control+A')
+  await hands.press('X')
+  await hands.press('Control+S')
+  await vi.waitFor(() => expect(save).toHaveBeenCalledOnce())
+  expect(await page.$eval('#field', field => (field as HTMLInputElement).value)).toBe('x')
+  expect(handled).not.toHaveBeenCalled()
+  expect(asked).not.toHaveBeenCalled()
+  expect(await seen()).toEqual([id()])
+})
+
+it('leaves zoom to the browser where the menu has it', async () => {
+  browser.menu.install([{ role: 'zoomIn' }, { role: 'resetZoom' }])
+  await window.load('app://bundle/index.html?again')
+  await hands.press('Control+Plus')
+  await vi.waitFor(async () => expect(await page.evaluate(() => devicePixelRatio)).toBeGreaterThan(1))
+  await hands.press('Control+0')
+  await vi.waitFor(async () => expect(await page.evaluate(() => devicePixelRatio)).toBe(1))
+})
+
+it('tells the page where dropped files lie, and drops them nowhere else', async () => {
+  const path = join(application.folder, 'a b.txt')
+  await page.evaluate(() => {
+    const target = document.querySelector('#drop') as HTMLElement
+    target.addEventListener('dragover', event => event.preventDefault())
+    target.addEventListener('drop', event => {
+      event.preventDefault()
+      const { orvanta } = globalThis as unknown as { orvanta: { pathsOf(files: unknown[]): Promise<string[]> } }
+      const files = [...(event.dataTransfer?.files ?? []), new File([], 'made by the page')]
+      Object.assign(globalThis, { paths: orvanta.pathsOf(files) })
+    })
+  })
+  const session = await page.createCDPSession()
+  const drop = async (y: number) => {
+    const data = { items: [], files: [path], dragOperationsMask: 1 }
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await session.send('Input.dispatchDragEvent', { type, x: 300, y, data })
+  }
+  await drop(20)
+  await drop(200)
+  await vi.waitFor(async () => expect(await page.evaluate('paths')).toEqual([path, '']))
+  expect(await seen()).toEqual([id()])
+  expect(window.url).toBe('app://bundle/index.html')
+})
+
+it('gives the page nothing but the bridge, and frames inside it not even that', async () => {
+  const frames = await page.evaluate(() => {
+    const frame = document.createElement('iframe')
+    document.body.append(frame)
+    const own = Object.getOwnPropertyNames(frame.contentWindow)
+    return { page: Object.getOwnPropertyNames(globalThis), frame: own }
+  })
+  const isOurs = (name: string) => /orvanta/i.test(name)
+  expect(frames.page.filter(isOurs)).toEqual(['orvanta'])
+  expect(frames.frame.filter(isOurs)).toEqual([])
+})
+
+it('lends the page none of its functions by a stack trace', async () => {
+  await page.evaluate(() => {
+    const { orvanta } = globalThis as unknown as { orvanta: { listen(channel: string, listener: () => void): void } }
+    orvanta.listen('event', () => {
+      Error.prepareStackTrace = (_, frames) => frames.map(frame => typeof frame.getFunction())
+      Object.assign(globalThis, { lent: new Error().stack })
+      Reflect.deleteProperty(Error, 'prepareStackTrace')
+    })
+  })
+  window.messages.send('event')
+  await vi.waitFor(async () => expect(await page.evaluate('lent.length')).toBeGreaterThan(1))
+  // The first is the page's own.
+  expect(await page.evaluate('lent.slice(1).includes("function")')).toBe(false)
+})
+
+it('outlives a page that bends its messages', async () => {
+  window.messages.onRequest(async (_, __, value) => value)
+  const answer = await page.evaluate(async () => {
+    const { orvanta } = globalThis as unknown as { orvanta: { request(...args: unknown[]): Promise<unknown> } }
+    const { stringify } = JSON
+    for (const text of ['nonsense', 'null', '["open",5]']) {
+      JSON.stringify = () => text
+      void orvanta.request('bent')
+    }
+    JSON.stringify = stringify
+    return orvanta.request('straight', 1)
+  })
+  expect(answer).toBe(1)
+  expect(log.mock.calls.splice(0).map(([message]) => message)).toEqual(Array(2).fill('A message was lost'))
+})
+
+it('serves workers and the microphone, and refuses what lies elsewhere', async () => {
+  const answers = await page.evaluate(async () => {
+    const worker = new Worker('/worker.js')
+    const said = await new Promise(resolve => worker.addEventListener('message', event => resolve(event.data)))
+    await new AudioContext().audioWorklet.addModule('/worklet.js')
+    const fail = (asking: Promise<unknown>) =>
+      asking.then(
+        () => 'allowed',
+        (failure: Error) => failure.name,
+      )
+    return [
+      said,
+      await fail(navigator.mediaDevices.getUserMedia({ audio: true })),
+      await fail(navigator.mediaDevices.getUserMedia({ video: true })),
+      await fail(fetch('https://example.test/data')),
+      await fail(fetch('http://localhost:1/')),
+      (await fetch('/missing')).status,
+    ]
+  })
+  expect(answers).toEqual(['worker', 'allowed', 'NotAllowedError', 'TypeError', 'TypeError', 404])
+})
+
+it('loads a development server with the bridge, and rewrites its headers', async () => {
+  const server = createServer((request, response) => {
+    response.setHeader('Set-Cookie', ['a=1', 'b=2'])
+    response.setHeader('Content-Type', 'text/html')
+    response.end(request.url === '/' ? '<title>Development</title>' : 'data')
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  browser.screens.rewriteHeaders((url, headers) => ({ ...headers, 'X-Seen': url }))
+  window.messages.onRequest(async (_, __, value) => value)
+  await window.load(address)
+  expect(window.url).toBe(address)
+  const result = await page.evaluate(async () => {
+    const { orvanta } = globalThis as unknown as { orvanta: { request(...args: unknown[]): Promise<unknown> } }
+    const response = await fetch('/data')
+    return [await orvanta.request('x', 1), await response.text(), response.headers.get('X-Seen'), document.cookie]
+  })
+  expect(result).toEqual([1, 'data', `${address}data`, 'a=1; b=2'])
+
+  const failed = vi.fn()
+  window.on('loadFailed', failed)
+  server.closeAllConnections()
+  await new Promise(resolve => server.close(resolve))
+  await window.load(address)
+  expect(failed).toHaveBeenCalledWith({ code: -102, description: 'ConnectionRefused', url: address, mainFrame: true })
+})
+
+it('is moved by its bar and sized by its edges, never below its smallest size', async () => {
+  const before = await place()
+  const bar: [number, number] = [before.destX + 600, before.destY + 25]
+  await drag(bar, [-40, 30])
+  await vi.waitFor(async () =>
+    expect(await place()).toEqual({ ...before, destX: before.destX - 40, destY: before.destY + 30 }),
+  )
+  await drag(await at('button'), [50, 50])
+  const moved = await place()
+  expect(moved.destX).toBe(before.destX - 40)
+  await drag([moved.destX + 1, moved.destY + 400], [500, 0])
+  await vi.waitFor(async () => expect(await place()).toEqual({ ...moved, destX: moved.destX + 100, width: 1100 }))
+  await page.mouse.click(600, 25, { count: 2 })
+  await vi.waitFor(() => expect(window.state.maximized).toBe(true))
+})
+
+it('tells of a page that hangs, but not while it asks a question', async () => {
+  const hangs = vi.fn()
+  window.on('unresponsive', hangs)
+  const answered = page.evaluate(() => confirm('Really?'))
+  const dialog = await new Promise<{ accept(): Promise<void> }>(resolve => page.once('dialog', resolve))
+  await new Promise(resolve => setTimeout(resolve, 1000))
+  await dialog.accept()
+  expect(await answered).toBe(true)
+  expect(hangs).not.toHaveBeenCalled()
+  await page.evaluate(() => {
+    for (const end = Date.now() + 1500; Date.now() < end; );
+  })
+  expect(hangs).toHaveBeenCalledOnce()
+})
+
+it('closes with its window button, and then leaves no browser behind', async () => {
+  const closed = vi.fn()
+  window.on('closed', closed)
+  await hands.press('Alt+F4')
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), 3000)
+  await vi.waitFor(async () => expect(await seen()).toEqual([]))
+})
+
+it('ends when the process that holds its pipe is gone', async () => {
+  const profile = join(application.folder, 'other-profile')
+  await createProfile(profile)
+  const program = await findChromium(process.env.PATH ?? '')
+  const chromium = launchChromium(program, chromiumFlags(profile, process.getuid?.()), process.env)
+  await chromium.connection.browser.send('Browser.getVersion')
+  for (const pipe of chromium.process.stdio.slice(3)) pipe?.destroy()
+  await chromium.ended
+})

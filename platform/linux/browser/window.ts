@@ -1,0 +1,358 @@
+import { randomUUID } from 'node:crypto'
+import type { AppWindow, Facts, Size, Stop, WindowEvents, WindowOptions, WindowState } from '../../index.ts'
+import type { MenuAction } from '../../keys.ts'
+import { Listeners } from '../../listeners.ts'
+import type { Edge } from '../page-protocol.ts'
+import { Conversation, type WindowRequest } from './conversation.ts'
+import type { BrowserHost, NativePage } from './host.ts'
+import { intercept } from './interception.ts'
+import { type PageBundles, pageScript, readPageBundles } from './page-script.ts'
+import { watchResponses } from './responsiveness.ts'
+import type { InterceptedScreens } from './screens.ts'
+
+export interface WindowContext {
+  facts: Facts
+  host: BrowserHost
+  screens: InterceptedScreens
+  /** What the keys do that the page left alone. */
+  menu: ReadonlyMap<string, MenuAction>
+  quit(): void
+  log(message: string, context?: Record<string, unknown>): void
+  /** How long a page may be silent before it counts as unresponsive. */
+  patience: number
+  showProgress?(part: number | null): void
+}
+
+/** Standard items that the browser performs by itself, on their keys. */
+const browserRoles = new Set<MenuAction>([
+  'reload',
+  'toggleDevTools',
+  'resetZoom',
+  'zoomIn',
+  'zoomOut',
+  'togglefullscreen',
+])
+
+const SMALLEST: Size = { width: 200, height: 120 }
+
+export class ChromiumWindow implements AppWindow {
+  readonly id = randomUUID()
+  readonly messages: Conversation
+  destroyed = false
+  url = ''
+
+  private readonly events = new Map<keyof WindowEvents, Listeners<unknown[]>>()
+  private readonly bundles: Promise<PageBundles>
+  private readonly opened: Promise<NativePage | null>
+  private page: NativePage | null = null
+  private native = { focused: false, minimized: false, maximized: false }
+  private visible = false
+  /** How the window is to come back once it is shown. */
+  private maximized = false
+  private drawn = false
+  /** The browser's error page stands in place of the one that was asked for. */
+  private showsError = false
+  private origin = ''
+  private script: { added: Promise<{ identifier: string }>; source: string } | null = null
+  private permitted = false
+
+  constructor(
+    private readonly options: WindowOptions,
+    private readonly context: WindowContext,
+  ) {
+    this.bundles = readPageBundles(context.facts.applicationRoot, options.bridgeScript)
+    this.opened = context.host.take().then(
+      page => this.settle(page),
+      (failure: unknown) => {
+        context.log('A window could not be opened', { error: String(failure) })
+        this.leave()
+        return null
+      },
+    )
+    this.messages = new Conversation(this, request => this.perform(request), context.log)
+  }
+
+  get state(): WindowState {
+    return { visible: this.visible && !this.destroyed, ...this.native }
+  }
+
+  /** The window as the display server names it. */
+  get nativeWindow(): number | null {
+    return this.page?.window ?? null
+  }
+
+  get target(): string | null {
+    return this.page?.id ?? null
+  }
+
+  on<E extends keyof WindowEvents>(event: E, listener: (...details: WindowEvents[E]) => void): Stop {
+    const listeners = this.events.get(event) ?? new Listeners<unknown[]>()
+    this.events.set(event, listeners)
+    return listeners.add(listener as (...details: unknown[]) => void)
+  }
+
+  async load(url: string): Promise<void> {
+    const page = await this.opened
+    if (!page || this.destroyed) return
+    const address = this.context.screens.toBrowser(url)
+    await this.admit(page, new URL(address).origin)
+    await this.navigate(page, address)
+  }
+
+  async reload(): Promise<void> {
+    const page = await this.opened
+    if (!page || this.destroyed) return
+    await this.navigate(page, null)
+    // After a crash the page would otherwise not get the keys.
+    page.session.tell('Page.bringToFront')
+  }
+
+  show(): void {
+    if (this.visible) return
+    this.visible = true
+    this.whenOpened(page => {
+      if (!this.visible) return
+      const { minimumSize, titleBar } = this.options
+      page.display.show(page.window, { minimumSize, titleBar: titleBar === 'system' })
+      if (this.maximized) page.display.maximize(page.window, true)
+      page.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
+      this.emit('show')
+    })
+  }
+
+  hide(): void {
+    if (!this.visible) return
+    this.visible = false
+    this.maximized = this.native.maximized
+    this.whenOpened(page => {
+      if (this.visible) return
+      page.display.hide(page.window)
+      this.emit('hide')
+    })
+  }
+
+  focus(): void {
+    this.whenOpened(page => page.display.focus(page.window))
+  }
+
+  minimize(): void {
+    this.whenOpened(page => page.display.minimize(page.window))
+  }
+
+  maximize(): void {
+    this.maximized = true
+    this.whenOpened(page => page.display.maximize(page.window, true))
+  }
+
+  restore(): void {
+    this.whenOpened(page => {
+      if (this.native.minimized) page.display.focus(page.window)
+      else {
+        this.maximized = false
+        page.display.maximize(page.window, false)
+      }
+    })
+  }
+
+  close(): void {
+    this.whenOpened(page => page.close())
+  }
+
+  setProgress(part: number | null): void {
+    this.context.showProgress?.(part)
+  }
+
+  private emit<E extends keyof WindowEvents>(event: E, ...details: WindowEvents[E]): void {
+    this.events.get(event)?.emit(...details)
+  }
+
+  /** At once where the window is there; else as soon as it is. */
+  private whenOpened(act: (page: NativePage) => void): void {
+    if (this.destroyed) return
+    if (this.page) act(this.page)
+    else
+      this.opened.then(page => {
+        if (page && !this.destroyed) act(page)
+      })
+  }
+
+  private leave(): void {
+    if (this.destroyed) return
+    this.destroyed = true
+    this.messages.end()
+    this.emit('closed')
+  }
+
+  private settle(page: NativePage): NativePage {
+    const { session, display, window } = page
+    this.page = page
+    display.resize(window, this.options.size)
+    const stopWatching = display.watch(window, state => this.follow(state))
+    const stopPinging = watchResponses(
+      session,
+      this.context.patience,
+      () => this.messages.hasPartner,
+      () => this.emit('unresponsive'),
+    )
+    page.gone.then(() => {
+      stopWatching()
+      stopPinging()
+      this.leave()
+    })
+    page.crashed.add((reason, exitCode) => {
+      this.messages.end()
+      this.emit('crashed', { reason, exitCode })
+    })
+
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId !== undefined || frame.url.startsWith('data:')) return
+      this.showsError = frame.unreachableUrl !== undefined
+      if (!this.showsError) this.moveTo(`${frame.url}${frame.urlFragment ?? ''}`)
+    })
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === page.id) this.moveTo(url)
+    })
+    session.on('Page.loadEventFired', () => {
+      if (this.url !== '' && !this.showsError) this.emit('loaded')
+    })
+    session.on('Page.lifecycleEvent', ({ name, frameId }) => {
+      if (name !== 'firstPaint' || frameId !== page.id || this.url === '' || this.drawn) return
+      this.drawn = true
+      this.emit('ready')
+    })
+    session.on('Page.windowOpen', ({ url }) => this.options.onOpenWindow(this.context.screens.fromBrowser(url)))
+    session.tell('Page.enable')
+    this.messages.attach(page)
+    session.tell('Page.setLifecycleEventsEnabled', { enabled: true })
+    // Otherwise the browser draws nothing before the window is shown, and "ready" would never come.
+    session.tell('Emulation.setFocusEmulationEnabled', { enabled: !this.visible })
+    const [red, green, blue] = (this.options.background?.match(/[0-9a-f]{2}/gi) ?? []).map(part =>
+      Number.parseInt(part, 16),
+    )
+    if (red !== undefined && green !== undefined && blue !== undefined)
+      session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r: red, g: green, b: blue, a: 1 } })
+    intercept({
+      session,
+      frame: page.id,
+      screens: this.context.screens,
+      icon: this.options.icon,
+      origin: () => this.origin,
+      prepared: async () => void (await this.script?.added),
+      mayNavigate: url => this.mayNavigate(url),
+      failed: failure => this.emit('loadFailed', failure),
+    })
+    return page
+  }
+
+  /** Gives the page its script, which holds for one origin and knows the menu's keys. */
+  private async admit(page: NativePage, origin: string): Promise<void> {
+    const { facts, menu, host } = this.context
+    const { session } = page
+    const bundles = await this.bundles
+    const source = pageScript(bundles, {
+      binding: this.messages.binding,
+      origin,
+      os: facts.os,
+      storeBuild: facts.storeBuild,
+      browserKeys: [...menu].filter(([, action]) => browserRoles.has(action)).map(([keys]) => keys),
+      frameless: this.options.titleBar !== 'system',
+    })
+    if (this.script?.source === source) return
+    if (this.script) session.tell('Page.removeScriptToEvaluateOnNewDocument', await this.script.added)
+    this.origin = origin
+    host.connection?.browser.tell('Browser.grantPermissions', {
+      origin,
+      permissions: ['audioCapture', 'clipboardSanitizedWrite'],
+    })
+    // Not waited for here: the browser may set out for the page meanwhile, which gets its document only after this.
+    const added = session.send('Page.addScriptToEvaluateOnNewDocument', { source })
+    added.catch(() => undefined)
+    this.script = { added, source }
+    if (bundles.failure) this.emit('bridgeFailed', bundles.failure)
+  }
+
+  /** Goes where the application wants, and waits until the page is there or has failed to come. */
+  private async navigate(page: NativePage, url: string | null): Promise<void> {
+    const { session } = page
+    const isFirst = this.url === ''
+    const stops: Stop[] = []
+    let failed = false
+    const arrived = new Promise<void>(resolve => {
+      stops.push(
+        this.on('loaded', resolve),
+        this.on('closed', resolve),
+        this.on('crashed', () => resolve()),
+      )
+      stops.push(
+        this.on('loadFailed', ({ mainFrame }) => {
+          failed ||= mainFrame
+          if (mainFrame) resolve()
+        }),
+      )
+    })
+    this.permitted = true
+    try {
+      if (url === null) await session.send('Page.reload')
+      else {
+        const { loaderId, errorText } = await session.send('Page.navigate', { url })
+        if (errorText && !failed) {
+          const address = this.context.screens.fromBrowser(url)
+          this.emit('loadFailed', { code: -2, description: errorText, url: address, mainFrame: true })
+        }
+        // Another place in the same document loads nothing.
+        if (!loaderId) return
+      }
+      await arrived
+      // Nobody shall get back to the empty page that came first.
+      if (isFirst && this.url !== '' && !this.destroyed) await session.send('Page.resetNavigationHistory')
+    } catch (failure) {
+      if (!this.destroyed) throw failure
+    } finally {
+      this.permitted = false
+      for (const stop of stops) stop()
+    }
+  }
+
+  private mayNavigate(url: string): boolean {
+    const { permitted } = this
+    this.permitted = false
+    return permitted || this.options.mayNavigate(this.context.screens.fromBrowser(url), this.url)
+  }
+
+  private moveTo(url: string): void {
+    this.url = this.context.screens.fromBrowser(url)
+    this.emit('navigated', this.url)
+  }
+
+  private follow(state: Omit<WindowState, 'visible'>): void {
+    const before = this.native
+    this.native = state
+    if (state.focused !== before.focused) this.emit(state.focused ? 'focus' : 'blur')
+    if (state.minimized !== before.minimized) this.emit(state.minimized ? 'minimize' : 'restore')
+  }
+
+  private perform(request: WindowRequest): void {
+    const { page } = this
+    if (!page) return
+    if (request[0] === 'open') this.options.onOpenWindow(this.context.screens.fromBrowser(request[1]))
+    else if (request[0] === 'key') this.press(request[1])
+    else if (request[0] === 'toggleMaximized') page.display.maximize(page.window, !this.native.maximized)
+    else if (request[0] === 'drag') this.pull(page, null)
+    else if (request[0] === 'resize') this.pull(page, request[1])
+    else this.emit('bridgeFailed', { path: this.options.bridgeScript ?? '', message: request[1] })
+  }
+
+  private pull({ display, window }: NativePage, edge: Edge | null): void {
+    if (edge === null && this.native.maximized) return
+    // It ends early when the window goes.
+    display.drag(window, edge, this.options.minimumSize ?? SMALLEST).catch(() => undefined)
+  }
+
+  private press(keys: string): void {
+    const action = this.context.menu.get(keys)
+    if (typeof action === 'function') action()
+    else if (action === 'quit') this.context.quit()
+    else if (action === 'close') this.close()
+    else if (action === 'minimize') this.minimize()
+  }
+}

@@ -1,0 +1,53 @@
+// What passes between a window and the script in its page. Everything is copied as wire.ts says.
+
+import type { Os } from '../index.ts'
+
+/** Written into the script as it is handed to the page. */
+export interface PageSettings {
+  /** The name of the function through which the page speaks. It is gone before the page's own scripts run. */
+  binding: string
+  /** The only origin whose top frame is served. */
+  origin: string
+  os: Os
+  storeBuild: boolean
+  /** Combinations that are left to the browser: zoom, full screen, its tools. */
+  browserKeys: string[]
+  /** The page draws the window's frame. */
+  frameless: boolean
+}
+
+export type Edge = 'n' | 's' | 'e' | 'w' | 'ne' | 'nw' | 'se' | 'sw'
+
+export type FromPage =
+  | ['request', id: number, channel: string, ...value: [] | [unknown]]
+  | ['signal', channel: string, value: unknown]
+  /** The page holds the files; they are asked for by this number. */
+  | ['paths', id: number, count: number]
+  | ['open', url: string]
+  | ['key', combination: string]
+  | ['drag']
+  | ['resize', edge: Edge]
+  | ['toggleMaximized']
+  | ['bridgeFailed', message: string]
+
+export type ToPage =
+  | ['answer', id: number, value: unknown]
+  | ['failure', id: number, message: string]
+  | ['event', channel: string, ...payload: [] | [unknown]]
+
+/**
+ * The page's end of the conversation, as the application calls it. A message too large for the protocol travels as a
+ * file: down through the page's file field, up as a blob that the application reads.
+ */
+export interface PagePort {
+  /** Null: the message lies in the file field. Resolves once it has been read. */
+  receive(text: string | null): Promise<void> | undefined
+  /** Hands out, once, what a message announced: a blob, or the dropped files. */
+  take(id: number): unknown
+}
+
+/** Announces a message that is to be read from the page: "#" and the number to take it by, its size after a blank. */
+export const announced = /^#(\d+) (\d+)$/
+
+/** Text beyond this is slower through the protocol than as a file. */
+export const LARGEST_TEXT = 48 * 1024

@@ -1,0 +1,78 @@
+import type { Notice, NoticeEvents, Notifications, Stop } from '../../index.ts'
+import type { Bus, BusObject } from './bus.ts'
+
+const SERVER: BusObject = {
+  name: 'org.freedesktop.Notifications',
+  path: '/org/freedesktop/Notifications',
+  interface: 'org.freedesktop.Notifications',
+}
+
+const escapeMarkup = (text: string): string =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+
+export class DesktopNotifications implements Notifications {
+  private readonly shown = new Map<number, NoticeEvents>()
+  private preparing: Promise<string[]> | null = null
+
+  constructor(
+    private readonly bus: Bus,
+    private readonly icon: string,
+  ) {}
+
+  async show(notice: Notice, events: NoticeEvents): Promise<Stop> {
+    const capabilities = await this.prepare()
+    const { library } = await this.bus.connect()
+    const actions = ['default', 'Open']
+    const hints: Record<string, unknown> = { 'desktop-entry': new library.Variant('s', 'orvanta') }
+    if (notice.reply && capabilities.includes('inline-reply')) {
+      actions.push('inline-reply', 'Reply')
+      hints['x-kde-reply-placeholder-text'] = new library.Variant('s', notice.reply.placeholder)
+    }
+    const body = capabilities.includes('body-markup') ? escapeMarkup(notice.body) : notice.body
+    const [id] = (await this.bus.call(SERVER, 'Notify', 'susssasa{sv}i', [
+      'Orvanta',
+      0,
+      this.icon,
+      notice.title,
+      body,
+      actions,
+      hints,
+      -1,
+    ])) as [number]
+    this.shown.set(id, events)
+    return () => {
+      if (this.shown.get(id) !== events) return
+      this.shown.delete(id)
+      this.bus.call(SERVER, 'CloseNotification', 'u', [id]).catch(() => undefined) // It has gone already.
+    }
+  }
+
+  private prepare(): Promise<string[]> {
+    if (!this.preparing) {
+      const preparing = this.listen()
+      this.preparing = preparing
+      preparing.catch(() => {
+        this.preparing = null
+      })
+    }
+    return this.preparing
+  }
+
+  private async listen(): Promise<string[]> {
+    const [capabilities] = (await this.bus.call(SERVER, 'GetCapabilities')) as [string[]]
+    const on = (member: string, hear: (events: NoticeEvents, detail: unknown, id: number) => void) =>
+      this.bus.onSignal({ interface: SERVER.interface, member }, ([id, detail]) => {
+        const events = this.shown.get(id as number)
+        if (events) hear(events, detail, id as number)
+      })
+    await on('ActionInvoked', (events, action) => {
+      if (action === 'default') events.clicked?.()
+    })
+    await on('NotificationReplied', (events, text) => events.replied?.(String(text)))
+    await on('NotificationClosed', (events, _why, id) => {
+      this.shown.delete(id)
+      events.closed?.()
+    })
+    return capabilities
+  }
+}

@@ -1,0 +1,4 @@
+declare module 'x11' {
+  const library: unknown
+  export default library
+}

@@ -1,0 +1,30 @@
+import { describeBrowser, testBridge } from '../browser.suite.ts'
+import type { Facts } from '../index.ts'
+import { createMemoryBrowser } from './browser.ts'
+
+// biome-ignore lint/security/noGlobalEval: the bridge of the tests is one text for both browsers
+const bridge = globalThis.eval(testBridge)
+
+describeBrowser('The browser in memory', async () => ({
+  async open(context) {
+    const browser = createMemoryBrowser({ ...context, facts: { os: 'linux', storeBuild: false } as Facts })
+    browser.bridge = (shell, path) => {
+      if (path === 'broken.js') throw new Error('broken')
+      bridge(shell)
+    }
+    return {
+      browser,
+      run: async (window, expression) => {
+        const run = new Function('orvanta', `return (async () => String(await (${expression})))()`)
+        return run(browser.page(window).globals.orvanta)
+      },
+      press: async (window, keys) => browser.page(window).press(keys),
+      goTo: (window, url) => browser.page(window).goTo(url),
+      openWindow: async (window, url) => browser.page(window).openWindow(url),
+      crash: async window => browser.page(window).crash('crashed', 1),
+      bridgeScript: 'bridge.js',
+      brokenBridgeScript: 'broken.js',
+    }
+  },
+  remove: async () => undefined,
+}))

@@ -1,0 +1,239 @@
+import { randomBytes } from 'node:crypto'
+import { KEY_BYTES, seal, unseal } from '../cipher.ts'
+import type {
+  AppWindow,
+  Facts,
+  Notice,
+  NoticeEvents,
+  OpenFileOptions,
+  Platform,
+  Power,
+  PrintOutcome,
+  SaveFileOptions,
+  TrayState,
+} from '../index.ts'
+import { Listeners } from '../listeners.ts'
+import { readOpenable } from '../openable.ts'
+import { QuitOrder, type Report } from '../quit-order.ts'
+
+/** What the user and the system answer, until a test changes it. */
+export interface MemoryScript {
+  openFiles: string[] | null
+  saveFile: string | null
+  print: PrintOutcome
+  /** Why a path could not be opened; empty when it was. */
+  openPath: string
+  firstInstance: boolean
+  /** Whether the system has a keyring, notifications and a tray. */
+  vault: boolean
+  notifications: boolean
+  tray: boolean
+  idleSeconds: number
+}
+
+/** What the application has asked of the system, the oldest first. */
+export interface MemoryCalls {
+  openFiles: { options: OpenFileOptions; owner?: AppWindow }[]
+  saveFile: { options: SaveFileOptions; owner?: AppWindow }[]
+  print: { title: string; pdf: Uint8Array; owner?: AppWindow }[]
+  openUrl: string[]
+  openPath: string[]
+  registerLinks: string[]
+  setApplicationId: string[]
+  showAbout: { name: string; version: string; owner: string }[]
+}
+
+/** A notification that stands on the screen, for a test to act on. */
+export interface ShownNotice extends Notice {
+  click(): void
+  answer(text: string): void
+  dismiss(): void
+}
+
+export interface MemorySystem
+  extends Pick<Platform, 'life' | 'dialogs' | 'opener' | 'vault' | 'notifications' | 'tray' | 'power'> {
+  script: MemoryScript
+  calls: MemoryCalls
+  /** The notifications and the tray icon that are there now. */
+  readonly notices: readonly ShownNotice[]
+  readonly trayIcon: TrayState | null
+  /** What happens outside the application. */
+  happen: {
+    secondStart(args: string[], folder?: string): void
+    openUrl(url: string): void
+    activate(): void
+    windowsClosed(): void
+    power(event: Parameters<Power['on']>[0]): void
+    /** The keyring was replaced: what it protected can't be read any more. */
+    loseKey(): void
+  }
+  /** Resolves when the process would have ended. */
+  readonly ended: Promise<void>
+}
+
+export interface MemorySystemOptions {
+  facts: Facts
+  report?: Report
+  /** Closes the windows at the end. */
+  close(): Promise<void>
+}
+
+export const createMemorySystem = ({ facts, report = () => undefined, close }: MemorySystemOptions): MemorySystem => {
+  const script: MemoryScript = {
+    openFiles: null,
+    saveFile: null,
+    print: { kind: 'printed' },
+    openPath: '',
+    firstInstance: true,
+    vault: true,
+    notifications: true,
+    tray: true,
+    idleSeconds: 0,
+  }
+  const calls: MemoryCalls = {
+    openFiles: [],
+    saveFile: [],
+    print: [],
+    openUrl: [],
+    openPath: [],
+    registerLinks: [],
+    setApplicationId: [],
+    showAbout: [],
+  }
+  const notices: ShownNotice[] = []
+  const secondStarts = new Listeners<[args: string[], folder: string]>()
+  const earlyStarts: [args: string[], folder: string][] = []
+  const urls = new Listeners<[url: string]>()
+  const activations = new Listeners()
+  const allClosed = new Listeners()
+  const power = { lock: new Listeners(), unlock: new Listeners(), suspend: new Listeners(), resume: new Listeners() }
+  let key = randomBytes(KEY_BYTES)
+  let trayIcon: TrayState | null = null
+  let about = { name: 'Orvanta', version: facts.version, owner: '' }
+
+  let markEnded: () => void = () => undefined
+  const ended = new Promise<void>(resolve => {
+    markEnded = resolve
+  })
+  const quitting = new QuitOrder(async () => {
+    await close()
+    markEnded()
+  }, report)
+
+  const openKey = () => {
+    if (!script.vault) throw new Error('There is no keyring.')
+    return key
+  }
+
+  return {
+    script,
+    calls,
+    notices,
+    ended,
+    get trayIcon() {
+      return trayIcon
+    },
+    life: {
+      claimSingleInstance: async () => script.firstInstance,
+      onSecondInstance(listener) {
+        const stop = secondStarts.add(listener)
+        for (const start of earlyStarts.splice(0)) listener(...start)
+        return stop
+      },
+      async registerLinks(scheme) {
+        calls.registerLinks.push(scheme)
+      },
+      onOpenUrl: listener => urls.add(listener),
+      onActivate: listener => activations.add(listener),
+      onAllWindowsClosed: listener => allClosed.add(listener),
+      ready: async () => undefined,
+      onQuitRequest: quitting.onQuitRequest,
+      onQuit: quitting.onQuit,
+      quit: quitting.quit,
+      setAbout(next) {
+        about = next
+      },
+      showAbout() {
+        calls.showAbout.push(about)
+      },
+      setApplicationId(id) {
+        calls.setApplicationId.push(id)
+      },
+    },
+    dialogs: {
+      async openFiles(options, owner) {
+        calls.openFiles.push({ options, owner })
+        return script.openFiles
+      },
+      async saveFile(options, owner) {
+        calls.saveFile.push({ options, owner })
+        return script.saveFile
+      },
+      async print(document, owner, mayPrint) {
+        calls.print.push({ ...document, owner })
+        await null
+        if (script.print.kind === 'printed' && mayPrint?.() === false) return { kind: 'cancelled' }
+        return script.print
+      },
+    },
+    opener: {
+      async url(url) {
+        calls.openUrl.push(readOpenable(url))
+      },
+      async path(path) {
+        calls.openPath.push(path)
+        return script.openPath
+      },
+    },
+    vault: {
+      available: async () => script.vault,
+      encrypt: async text => seal(openKey(), text),
+      decrypt: async bytes => unseal(openKey(), bytes),
+    },
+    notifications: {
+      async show(notice: Notice, events: NoticeEvents) {
+        if (!script.notifications) throw new Error('There are no notifications.')
+        const leave = () => {
+          const at = notices.indexOf(shown)
+          if (at >= 0) notices.splice(at, 1)
+          return at >= 0
+        }
+        const shown: ShownNotice = {
+          ...notice,
+          click: () => events.clicked?.(),
+          answer: text => events.replied?.(text),
+          dismiss: () => {
+            if (leave()) events.closed?.()
+          },
+        }
+        notices.push(shown)
+        return () => {
+          leave()
+        }
+      },
+    },
+    tray: {
+      async set(state) {
+        trayIcon = script.tray ? state : null
+        return script.tray || state === null
+      },
+    },
+    power: {
+      idleSeconds: async () => script.idleSeconds,
+      on: (event, listener) => power[event].add(listener),
+    },
+    happen: {
+      secondStart(args, folder = facts.home) {
+        if (secondStarts.size === 0) earlyStarts.push([args, folder])
+        else secondStarts.emit(args, folder)
+      },
+      openUrl: url => urls.emit(url),
+      activate: () => activations.emit(),
+      windowsClosed: () => allClosed.emit(),
+      power: event => power[event].emit(),
+      loseKey() {
+        key = randomBytes(KEY_BYTES)
+      },
+    },
+  }
+}

@@ -1,0 +1,91 @@
+import type { LifeCycle } from './index.ts'
+import { Listeners } from './listeners.ts'
+
+/** Where the platform tells of a failure that nobody waits for. It fits the application's log. */
+export type Report = (level: 'error' | 'warn', message: string, context?: Record<string, unknown>) => void
+
+export const reason = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure))
+
+/** A listener that hangs must not keep the process alive, nor keep the listeners after it from running. */
+const LONGEST_WAIT = 3_000
+
+const within = (milliseconds: number, work: Promise<unknown>): Promise<void> =>
+  new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error('It took too long.')), milliseconds)
+    work.then(() => resolve(), reject).finally(() => clearTimeout(timer))
+  })
+
+/** From the first quit request to the end of the process. */
+export class QuitOrder {
+  private readonly requests = new Listeners<[request: { hold(): void }]>()
+  private readonly disposers = new Listeners()
+  private asking = false
+  private askedAgain = false
+  private passed = false
+
+  constructor(
+    private readonly end: () => void | Promise<void>,
+    private readonly report: Report,
+    private readonly longestWait = LONGEST_WAIT,
+  ) {}
+
+  /** The quit has gone through and can't be held any more. */
+  get ending(): boolean {
+    return this.passed
+  }
+
+  readonly onQuitRequest: LifeCycle['onQuitRequest'] = listener => this.requests.add(listener)
+  readonly onQuit: LifeCycle['onQuit'] = listener => this.disposers.add(listener)
+
+  /**
+   * Whoever holds a request quits again when ready, so each request asks all listeners anew: a user's second
+   * request is absorbed by the same listener, since only it knows whether its work has ended.
+   */
+  readonly quit = (): void => {
+    if (this.passed) return
+    if (this.asking) {
+      this.askedAgain = true
+      return
+    }
+    this.asking = true
+    this.askedAgain = false
+    const held = this.ask()
+    this.asking = false
+    if (!held) {
+      this.passed = true
+      void this.finish()
+    } else if (this.askedAgain) setImmediate(this.quit)
+  }
+
+  private ask(): boolean {
+    let held = false
+    for (const listener of this.requests.now()) {
+      try {
+        listener({
+          hold: () => {
+            held = true
+          },
+        })
+      } catch (failure) {
+        this.report('error', 'A listener failed on the request to quit', { error: reason(failure) })
+      }
+      if (held) return true
+    }
+    return false
+  }
+
+  private async finish(): Promise<void> {
+    for (const dispose of this.disposers.now()) {
+      try {
+        await within(this.longestWait, Promise.resolve(dispose()))
+      } catch (failure) {
+        this.report('error', 'A part of the application did not end in order', { error: reason(failure) })
+      }
+    }
+    try {
+      await this.end()
+    } catch (failure) {
+      this.report('error', 'The platform did not end in order', { error: reason(failure) })
+    }
+  }
+}

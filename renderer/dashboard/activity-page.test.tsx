@@ -1,0 +1,72 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { pathname, useAppStore } from '../shell/index.ts'
+import { erpnextSession } from '../shell/sessions.fixture.ts'
+import { ActivityPage } from './index.ts'
+
+const api = vi.fn<(request: { params: { page: number; page_size: number } }) => Promise<unknown>>()
+/** Tells the newest observer that the end of the list can be seen. */
+let seeEnd = () => {}
+
+beforeEach(() => {
+  Object.assign(window, { orvanta: { api } })
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      constructor(tell: (entries: { isIntersecting: boolean }[]) => void) {
+        seeEnd = () => tell([{ isIntersecting: true }])
+      }
+      observe() {}
+      disconnect() {
+        seeEnd = () => {}
+      }
+    },
+  )
+  useAppStore.setState(useAppStore.getInitialState(), true)
+})
+afterEach(() => {
+  cleanup()
+  vi.unstubAllGlobals()
+})
+
+it('loads page after page until all are there, and opens what is clicked', async () => {
+  const total = 45
+  api.mockImplementation(async ({ params: { page, page_size } }) => ({
+    // One was posted meanwhile, so that each page repeats the last transaction of the one before.
+    records: Array.from({ length: Math.min(page_size, total - (page - 1) * page_size) }, (_, place) => ({
+      id: `A/${(page - 1) * (page_size - 1) + place}`,
+      type: 'payment',
+      party: 'Ada',
+      date: '2025-03-12',
+      status: 'On Hold',
+      amount: 1234.56,
+      currency: 'AED',
+    })),
+    total,
+    page,
+    pageSize: page_size,
+  }))
+  useAppStore.getState().setSession(erpnextSession())
+  render(
+    <QueryClientProvider client={new QueryClient()}>
+      <ActivityPage />
+    </QueryClientProvider>,
+  )
+  await screen.findByText('Choose a business to view activity')
+  expect(api).not.toHaveBeenCalled()
+
+  act(() => useAppStore.getState().setFilters({ company: 'North Wind' }))
+  const row = (await screen.findByText('A/3')).closest('button')
+  expect(row?.textContent).toBe('AdaPayment entry2025-03-12A/3On HoldAED 1,235')
+  for (const count of [39, 43]) {
+    act(() => seeEnd())
+    await vi.waitFor(() => expect(screen.getAllByRole('row')).toHaveLength(count + 1))
+  }
+  await screen.findByText('All 45 transactions loaded')
+  act(() => seeEnd())
+  expect(api.mock.calls.map(([{ params }]) => params.page)).toEqual([1, 2, 3])
+
+  fireEvent.click(screen.getByText('A/3'))
+  expect(pathname()).toBe('/wallet/A%2F3')
+})

@@ -1,0 +1,141 @@
+import { ChevronRight, Inbox } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import type { DashboardTransaction } from '../../shared/dashboard.ts'
+import {
+  Badge,
+  cells,
+  EmptyState,
+  ErrorState,
+  formatMoney,
+  Money,
+  PageLoader,
+  RecordList,
+  RecordListHead,
+  RecordListHeadCell,
+  RecordListHeader,
+  RecordListLoadMore,
+  RecordListRow,
+  RecordListState,
+  RecordListTable,
+  type Tone,
+} from '../kit/index.ts'
+import { dashboardNeedsCompany, FilterBar, navigate, useAppStore } from '../shell/index.ts'
+import styles from './activity-page.module.css'
+import { useActivity } from './dashboard-queries.ts'
+import { TransactionIcon } from './rows.tsx'
+import { transactionLabel, transactionRoute } from './transactions.ts'
+
+/** Everything that was posted, the newest first, as the server orders it. */
+export const ActivityPage = () => {
+  const session = useAppStore(state => state.session)
+  const filters = useAppStore(state => state.filters)
+  const needsCompany = dashboardNeedsCompany(filters, session)
+  return (
+    <div className={styles.page}>
+      <FilterBar />
+      {needsCompany ? (
+        <EmptyState
+          title="Choose a business to view activity"
+          description="Your businesses use different currencies. Select a business to view its activity."
+        />
+      ) : (
+        <Feed />
+      )}
+    </div>
+  )
+}
+
+const Feed = () => {
+  const filters = useAppStore(state => state.filters)
+  const { data, error, isPending, isRefetching, refetch, ...more } = useActivity(filters)
+  const { hasNextPage, isFetchingNextPage, fetchNextPage } = more
+  const end = useRef<HTMLDivElement>(null)
+
+  useEffect(() => {
+    if (!end.current || !hasNextPage || isFetchingNextPage) return
+    const observer = new IntersectionObserver(
+      entries => {
+        if (entries.some(({ isIntersecting }) => isIntersecting)) void fetchNextPage()
+      },
+      // The page scrolls inside the window, whose own margin wouldn't count.
+      { scrollMargin: '180px' },
+    )
+    observer.observe(end.current)
+    return () => observer.disconnect()
+  }, [hasNextPage, isFetchingNextPage, fetchNextPage])
+
+  if (isPending || (error && isRefetching)) return <PageLoader />
+  if (error) return <ErrorState message={error.message} retry={() => void refetch()} />
+
+  // What is posted while the list is read pushes others on to the next page, where they come a second time.
+  const transactions = new Map(
+    data.pages.flatMap(({ records }) => records.map(one => [`${one.type} ${one.id}`, one] as const)),
+  )
+  const total = data.pages[0]?.total ?? 0
+  return (
+    <RecordList>
+      <RecordListHeader title="Business activity" description={`${total} permission-visible transactions`} />
+      {transactions.size > 0 ? (
+        <>
+          <RecordListTable label="Business activity" className={styles.table}>
+            <RecordListHead>
+              <RecordListHeadCell>Transaction</RecordListHeadCell>
+              <RecordListHeadCell>Date / reference</RecordListHeadCell>
+              <RecordListHeadCell>Status</RecordListHeadCell>
+              <RecordListHeadCell numeric>Value</RecordListHeadCell>
+            </RecordListHead>
+            {[...transactions].map(([key, transaction]) => (
+              <TransactionRow key={key} transaction={transaction} />
+            ))}
+          </RecordListTable>
+          <RecordListLoadMore
+            sentinelRef={end}
+            loading={isFetchingNextPage}
+            loadingLabel="Loading more activity…"
+            endLabel={hasNextPage ? undefined : `All ${total} transactions loaded`}
+          />
+        </>
+      ) : (
+        <RecordListState
+          icon={<Inbox size={22} strokeWidth={1.75} aria-hidden="true" />}
+          title="No business activity"
+          description="Transactions matching these filters will appear here."
+        />
+      )}
+    </RecordList>
+  )
+}
+
+const tones: Record<string, Tone> = {
+  'on-hold': 'warning',
+  overdue: 'danger',
+  cancelled: 'danger',
+  unpaid: 'danger',
+  draft: 'neutral',
+}
+
+const TransactionRow = ({ transaction }: { transaction: DashboardTransaction }) => {
+  const { id, type, party, date, status, amount, currency } = transaction
+  return (
+    <RecordListRow as="button" onClick={() => navigate(transactionRoute(transaction))}>
+      <span role="cell" className={cells.primary}>
+        <TransactionIcon type={type} />
+        <span>
+          <strong>{party}</strong>
+          <small>{transactionLabel(type)}</small>
+        </span>
+      </span>
+      <span role="cell" className={cells.stacked}>
+        <strong>{date}</strong>
+        <small>{id}</small>
+      </span>
+      <span role="cell">
+        <Badge tone={tones[status.toLowerCase().replace(/\s+/g, '-')] ?? 'success'}>{status}</Badge>
+      </span>
+      <span role="cell" className={cells.value}>
+        <Money>{formatMoney(amount, currency)}</Money>
+        <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+      </span>
+    </RecordListRow>
+  )
+}

@@ -1,0 +1,191 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { CachedDashboardSnapshot, DashboardFilters, DashboardSnapshot } from '../../shared/dashboard.ts'
+import { useAppStore } from '../shell/index.ts'
+import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
+import { DashboardPage } from './index.ts'
+import { snapshotOf } from './snapshot.fixture.ts'
+
+const bridge = {
+  api: vi.fn<(request: unknown) => Promise<unknown>>(),
+  dashboardCache: {
+    read: vi.fn<(filters: DashboardFilters) => Promise<CachedDashboardSnapshot | null>>(),
+    write: vi.fn<(snapshot: DashboardSnapshot) => Promise<void>>(),
+  },
+}
+const period = { preset: 'custom', from: '2025-03-11', to: '2025-03-12' } as const
+const oneCompany = [{ name: 'North Wind', currency: 'AED' }]
+
+beforeEach(() => {
+  vi.resetAllMocks()
+  bridge.dashboardCache.read.mockResolvedValue(null)
+  Object.assign(window, { orvanta: bridge })
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  )
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  useAppStore.getState().setSession(erpnextSession({ companies: oneCompany }))
+  useAppStore.getState().setFilters(period)
+})
+afterEach(() => {
+  cleanup()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const start = () => {
+  const client = new QueryClient({ defaultOptions: { queries: { retry: 2, retryDelay: 0, networkMode: 'always' } } })
+  render(
+    <QueryClientProvider client={client}>
+      <DashboardPage />
+    </QueryClientProvider>,
+  )
+}
+/** A snapshot that is told from others by its revenue. */
+const earning = (revenue: number) => snapshotOf({ profit: { ...snapshotOf().profit, revenue } })
+const stored = (revenue: number): CachedDashboardSnapshot => ({
+  schemaVersion: 1,
+  cachedAt: new Date(Date.now() - 3_600_000).toISOString(),
+  snapshot: earning(revenue),
+})
+const sales = async (text: string) =>
+  vi.waitFor(() => expect(screen.getByRole('article', { name: 'NET SALES' }).textContent).toContain(text))
+const settle = () => act(() => new Promise(resolve => setTimeout(resolve, 20)))
+
+it('shows the stored figures until the live ones are there and stored', async () => {
+  let answer = (_: unknown) => {}
+  let written = () => {}
+  bridge.dashboardCache.read.mockResolvedValue(stored(111))
+  bridge.api.mockReturnValue(new Promise(resolve => (answer = resolve)))
+  bridge.dashboardCache.write.mockReturnValue(new Promise(resolve => (written = resolve)))
+  start()
+  await sales('AED 111')
+  expect(screen.getByText('Updating…').parentElement?.textContent).toBe('Updating… · Last updated about 1 hour ago')
+
+  // The server names the period its own way; the store must find the snapshot by the page's filters.
+  answer({ ...earning(222), filters: { preset: 'custom', from: '2025-03-11', to: '2025-03-12', company: 'All' } })
+  await settle()
+  expect(bridge.dashboardCache.write.mock.calls[0]?.[0]).toMatchObject({ filters: period, profit: { revenue: 222 } })
+  expect(bridge.dashboardCache.write.mock.calls[0]?.[0].filters).not.toHaveProperty('company')
+  await sales('AED 111')
+  written()
+  await sales('AED 222')
+  expect(screen.getByText('Live data')).toBeDefined()
+})
+
+it.each([
+  ['Orvanta could not load this data (502)', true, true],
+  ['connect ECONNREFUSED', true, true],
+  ['Vyn could not complete this request (returned 500)', true, false],
+  ['Vyn could not complete this request (returned 500)', false, true],
+  ['You do not have permission to view this data', true, false],
+  ['You do not have permission to view this data', false, false],
+  ['Your Orvanta session has expired. Please sign in again.', false, false],
+  ['', false, false],
+])('after "%s", online %s, falls back to the store: %s', async (message, online, fallsBack) => {
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(online)
+  bridge.dashboardCache.read.mockResolvedValue(stored(111))
+  bridge.api.mockRejectedValue(new Error(message))
+  start()
+  if (fallsBack) {
+    await screen.findByText('Offline snapshot')
+    await sales('AED 111')
+  } else {
+    expect((await screen.findByRole('alert')).textContent).toContain(message)
+    await sales('Data unavailable')
+  }
+  // Figures from the store are a success, which nobody repeats.
+  expect(bridge.api).toHaveBeenCalledTimes(fallsBack ? 1 : 3)
+})
+
+it('does not bring back figures that the account may no longer see', async () => {
+  bridge.dashboardCache.read.mockResolvedValueOnce(stored(111))
+  bridge.api.mockRejectedValue(new Error('You do not have permission to view this data'))
+  start()
+  await screen.findByRole('alert')
+  // The refusal has emptied the store. The next attempt takes its time.
+  bridge.api.mockReturnValue(new Promise(() => {}))
+  fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
+  for (const _ of [1, 2]) {
+    expect(screen.queryByText(/AED 111/)).toBeNull()
+    await settle()
+  }
+  await sales('Loading')
+})
+
+it('keeps the figures while the store is asked for another period, and no longer', async () => {
+  bridge.api.mockResolvedValueOnce(earning(222)).mockReturnValue(new Promise(() => {}))
+  start()
+  await sales('AED 222')
+  let found = (_: null) => {}
+  bridge.dashboardCache.read.mockReturnValue(new Promise(resolve => (found = resolve)))
+  act(() => useAppStore.getState().setFilters({ from: '2025-03-10' }))
+  await sales('AED 222')
+  found(null)
+  await sales('Loading')
+})
+
+it('asks for a business before it adds up several currencies', async () => {
+  useAppStore.getState().setSession(erpnextSession())
+  start()
+  await screen.findByText('Choose a business to view dashboard totals')
+  await settle()
+  expect(bridge.api).not.toHaveBeenCalled()
+  expect(bridge.dashboardCache.read).not.toHaveBeenCalled()
+
+  bridge.api.mockResolvedValue(earning(222))
+  act(() => useAppStore.getState().setFilters({ company: 'North Wind' }))
+  await sales('AED 222')
+  expect(bridge.api.mock.calls).toEqual([
+    [
+      {
+        method: 'GET',
+        path: '/api/method/orvanta.desktop_api.dashboard',
+        params: { ...period, company: 'North Wind' },
+      },
+    ],
+  ])
+})
+
+it('treats an answer that is no dashboard as a failed load', async () => {
+  bridge.api.mockResolvedValue({ cashflow: {} })
+  start()
+  expect((await screen.findByRole('alert')).textContent).toContain('Orvanta could not load this data')
+})
+
+const panel = (name: string) => screen.getByRole('region', { name }).textContent
+
+it('shows each back end what it measures', async () => {
+  const { invoices } = snapshotOf()
+  bridge.api.mockResolvedValue(snapshotOf({ invoices: { ...invoices, dueToday: 0 } }))
+  start()
+  await sales('AED 400')
+  expect(panel('Invoice Payments')).toMatch(
+    /300\.00\/ AED 400\.00.*75%.*Not yet due.*60\.00Due today.*0\.00Past due.*40\.00$/,
+  )
+  expect(panel('Expense claims')).toMatch(/AED 30\.00.*33%PaidAED 10\.00UnpaidAED 20\.00$/)
+  // Three equal shares still add up to 100.0.
+  expect(panel('Expense distribution')).toMatch(/Fuel33\.4%.*Rent33\.3%.*Tea33\.3%/)
+  cleanup()
+
+  useAppStore.getState().setSession(vynSession())
+  const { cashflow, expenses } = snapshotOf()
+  bridge.api.mockResolvedValue(
+    snapshotOf({
+      cashflow: { ...cashflow, balanceKind: 'movement', currentBalance: -5 },
+      expenses: { ...expenses, source: 'vynTransactions', payments: null },
+    }),
+  )
+  start()
+  await vi.waitFor(() =>
+    expect(screen.getByRole('article', { name: 'NET CASH MOVEMENT' }).textContent).toContain('AED -5'),
+  )
+  expect(panel('Invoice Payments')).toMatch(/Payment statusOutstandingAED 100\.00$/)
+  expect(panel('Expenses')).toContain('Expense payment data unavailable')
+  expect(panel('Purchase payments')).not.toContain('timeline')
+})

@@ -1,0 +1,139 @@
+// The dashboard's data: the live figures, the stored ones that stand in for them, and the activity feed.
+//
+// A change event makes every key under "dashboard" and "dashboard-activity" stale (the frame's table names both).
+// Saving a sale, purchase, expense, product or contact does the same.
+
+import { useInfiniteQuery, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useEffect, useRef } from 'react'
+import { isRecord } from '../../shared/checks.ts'
+import type { DashboardFilters, DashboardSnapshot, DashboardTransaction } from '../../shared/dashboard.ts'
+import type { RecordPage } from '../../shared/records.ts'
+import { desktopBridge } from '../desktop-bridge.ts'
+import { filterParams, readBusiness, useAppStore, type WorkspaceFilters } from '../shell/index.ts'
+import { canUseOfflineSnapshot } from './offline-rule.ts'
+
+export interface DashboardResult {
+  snapshot: DashboardSnapshot
+  source: 'live' | 'cache'
+  /** When the figures were made, or stored. */
+  updatedAt: string
+}
+
+const liveKey = (filters: DashboardFilters) => ['dashboard', filters]
+const storedKey = (filters: DashboardFilters) => ['stored-dashboard', filters]
+
+const readStored = async (filters: DashboardFilters): Promise<DashboardResult | null> => {
+  try {
+    const entry = await desktopBridge()?.dashboardCache.read(filters)
+    return entry ? { snapshot: entry.snapshot, source: 'cache', updatedAt: entry.cachedAt } : null
+  } catch {
+    // A store that can't be read holds nothing for us.
+    return null
+  }
+}
+
+const store = async (snapshot: DashboardSnapshot): Promise<void> => {
+  try {
+    await desktopBridge()?.dashboardCache.write(snapshot)
+  } catch {
+    // The figures are good all the same; there will only be none to show offline.
+  }
+}
+
+/** Whether the blocks that every dashboard has are there. What is in them is for the screen to judge. */
+const isDashboard = (answer: unknown): answer is DashboardSnapshot => {
+  if (!isRecord(answer)) return false
+  const { cashflow, invoices, expenses, profit, purchases, stock } = answer
+  return (
+    isRecord(cashflow) &&
+    [cashflow.moneyIn, cashflow.moneyOut, profit].every(isRecord) &&
+    [invoices, expenses, ...(purchases ? [purchases] : [])].every(block => isRecord(block) && isRecord(block.total)) &&
+    isRecord(stock) &&
+    [
+      cashflow.points,
+      stock.alerts,
+      answer.trendingProducts,
+      answer.topCustomers,
+      answer.topSuppliers,
+      answer.recentTransactions,
+    ].every(Array.isArray)
+  )
+}
+
+const loadDashboard = async (filters: DashboardFilters): Promise<DashboardResult> => {
+  const { session } = useAppStore.getState()
+  try {
+    const answer = await readBusiness<unknown>('dashboard', filterParams(filters))
+    if (!isDashboard(answer)) throw new Error('Orvanta could not load this data')
+    // Stored under the filters that the page asks the store with, however the server wrote them.
+    const snapshot = { ...answer, filters: { ...filters } }
+    // Another account may have come meanwhile; the figures are not its own.
+    if (useAppStore.getState().session === session) await store(snapshot)
+    return { snapshot, source: 'live', updatedAt: snapshot.generatedAt }
+  } catch (failure) {
+    const stored = canUseOfflineSnapshot(failure) ? await readStored(filters) : null
+    if (stored) return stored
+    throw failure
+  }
+}
+
+export interface DashboardView {
+  result?: DashboardResult
+  error: Error | null
+  /** There may still be something to show. */
+  loading: boolean
+  updating: boolean
+  retry: () => void
+}
+
+/**
+ * The figures for these filters: the stored ones until the live ones are there. While the store is asked, those of the
+ * filters before stay, so that a change of filter doesn't flicker. `account` tells whose they are.
+ */
+export const useDashboard = (filters: DashboardFilters, account: string | null, enabled: boolean): DashboardView => {
+  const client = useQueryClient()
+  const live = useQuery({ queryKey: liveKey(filters), queryFn: () => loadDashboard(filters), enabled })
+  // Read anew each time: other filters, or another day, may have left a newer snapshot.
+  const stored = useQuery({
+    queryKey: storedKey(filters),
+    queryFn: () => readStored(filters),
+    enabled,
+    staleTime: 0,
+    gcTime: 0,
+  })
+  const result = live.data ?? stored.data ?? undefined
+
+  const before = useRef<{ account: string | null; result: DashboardResult }>(null)
+  useEffect(() => {
+    if (live.isError || !enabled) before.current = null
+    else if (result) before.current = { account, result }
+  })
+  const held = stored.isPending && before.current?.account === account ? before.current.result : undefined
+
+  return {
+    result: result ?? held,
+    error: live.error,
+    loading: live.isPending || stored.isPending,
+    updating: live.isFetching,
+    retry: () => {
+      // What the store held may be gone too: it is cleared once the account may no longer see the figures.
+      void client.resetQueries({ queryKey: storedKey(filters), exact: true })
+      void client.resetQueries({ queryKey: liveKey(filters), exact: true })
+    },
+  }
+}
+
+export const TRANSACTIONS_PER_PAGE = 20
+
+export const useActivity = (filters: WorkspaceFilters) =>
+  useInfiniteQuery({
+    queryKey: ['dashboard-activity', filters],
+    queryFn: ({ pageParam }) =>
+      readBusiness<RecordPage<DashboardTransaction>>('dashboard_activity', {
+        ...filterParams(filters),
+        page: pageParam,
+        page_size: TRANSACTIONS_PER_PAGE,
+      }),
+    initialPageParam: 1,
+    getNextPageParam: ({ page, pageSize, total }) => (page * pageSize < total ? page + 1 : undefined),
+  })

@@ -1,0 +1,2 @@
+export { ActivityPage } from './activity-page.tsx'
+export { DashboardPage } from './dashboard-page.tsx'

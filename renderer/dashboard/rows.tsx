@@ -1,0 +1,129 @@
+import { Banknote, type LucideIcon, Receipt, ShoppingCart, WalletCards } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { DashboardTransaction, RankedItem } from '../../shared/dashboard.ts'
+import { classes, formatDashboardMoney, formatQuantity, Money } from '../kit/index.ts'
+import { isReleaseRoute, navigate } from '../shell/index.ts'
+import styles from './rows.module.css'
+import { segment, transactionLabel, transactionRoute } from './transactions.ts'
+
+/** A button to the record's page, or the same content inert where the account has no such page. */
+export const Row = ({
+  route,
+  permissions,
+  children,
+}: {
+  route: string
+  permissions: readonly string[]
+  children: ReactNode
+}) => (
+  <li>
+    {isReleaseRoute(route, permissions) ? (
+      <button type="button" className={styles.row} onClick={() => navigate(route)}>
+        {children}
+      </button>
+    ) : (
+      <div className={styles.row}>{children}</div>
+    )}
+  </li>
+)
+
+export const Names = ({ title, children }: { title: string; children: string }) => (
+  <span className={styles.names}>
+    <strong title={title}>{title}</strong>
+    <small title={children}>{children}</small>
+  </span>
+)
+
+interface RankedProps {
+  item: RankedItem
+  /** The place, from 0. */
+  index: number
+  permissions: readonly string[]
+}
+
+const Ranked = ({
+  item: { id, name, subtitle },
+  index,
+  permissions,
+  route,
+  value,
+  caption,
+}: RankedProps & { route: string; value: ReactNode; caption: string }) => (
+  <Row route={route} permissions={permissions}>
+    <span className={styles.rank}>{String(index + 1).padStart(2, '0')}</span>
+    <span className={styles.avatar} aria-hidden="true">
+      {([...name][0] ?? '?').toUpperCase()}
+    </span>
+    <Names title={name}>{subtitle || id}</Names>
+    <span className={styles.value}>
+      {value}
+      <small>{caption}</small>
+    </span>
+  </Row>
+)
+
+export const RankingRow = ({
+  kind,
+  currency,
+  ...ranked
+}: RankedProps & { kind: 'customer' | 'supplier'; currency: string }) => {
+  const { id, value, formattedValue } = ranked.item
+  return (
+    <Ranked
+      {...ranked}
+      route={`/contacts/${kind}/${segment(id)}`}
+      value={<Money>{formattedValue || formatDashboardMoney(value, currency)}</Money>}
+      caption="Total"
+    />
+  )
+}
+
+export const ProductRankingRow = (ranked: RankedProps) => (
+  <Ranked
+    {...ranked}
+    route={`/inventory/${segment(ranked.item.id)}`}
+    value={<strong>{formatQuantity(ranked.item.value)}</strong>}
+    caption="Qty"
+  />
+)
+
+const icons: Record<string, LucideIcon> = { sale: Banknote, purchase: ShoppingCart, expense: Receipt }
+
+export const TransactionIcon = ({ type }: { type: DashboardTransaction['type'] }) => {
+  const Icon = icons[type] ?? WalletCards
+  return (
+    <span className={classes(styles.avatar, styles[type])} aria-hidden="true">
+      <Icon size={16} strokeWidth={1.75} />
+    </span>
+  )
+}
+
+const statusSlug = (status: string) => status.toLowerCase().replace(/[^a-z0-9]+/g, '-')
+const statusTones: Record<string, string | undefined> = {
+  draft: styles.muted,
+  overdue: styles.danger,
+  unpaid: styles.danger,
+  cancelled: styles.danger,
+}
+
+export const RecentTransactionRow = ({
+  transaction,
+  permissions,
+}: {
+  transaction: DashboardTransaction
+  permissions: readonly string[]
+}) => {
+  const { id, type, party, date, status, amount, currency } = transaction
+  return (
+    <Row route={transactionRoute(transaction)} permissions={permissions}>
+      <TransactionIcon type={type} />
+      <Names title={party}>{`${transactionLabel(type)} · ${id}`}</Names>
+      <span className={styles.value}>
+        <Money>{formatDashboardMoney(amount, currency)}</Money>
+        <small className={statusTones[statusSlug(status)] ?? styles.settled}>
+          {status} · {date}
+        </small>
+      </span>
+    </Row>
+  )
+}

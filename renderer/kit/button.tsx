@@ -1,0 +1,88 @@
+import type { LucideIcon } from 'lucide-react'
+import type { AnchorHTMLAttributes, ButtonHTMLAttributes, ReactNode, Ref } from 'react'
+import styles from './button.module.css'
+import { classes } from './classes.ts'
+import { Spinner } from './spinner.tsx'
+import { Tooltip } from './tooltip.tsx'
+
+export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
+  variant?: 'primary' | 'secondary' | 'ghost' | 'danger' | 'text'
+  size?: 'small' | 'medium' | 'large'
+  /** Stands before the label; a spinner takes its place while loading, so that the width never jumps. */
+  icon?: LucideIcon
+  /** Square, for an icon among the children. Needs an accessible name. */
+  iconOnly?: boolean
+  /** Disables the button and tells assistive technology that it is busy. */
+  loading?: boolean
+  /** Fills the width of what it stands in. */
+  wide?: boolean
+  ref?: Ref<HTMLButtonElement>
+  children?: ReactNode
+}
+
+export const Button = ({
+  variant = 'secondary',
+  size = 'medium',
+  icon: Icon,
+  iconOnly = false,
+  loading = false,
+  disabled = false,
+  wide = false,
+  className,
+  children,
+  ...rest
+}: ButtonProps) => (
+  <button
+    type="button"
+    {...rest}
+    disabled={disabled || loading}
+    aria-busy={loading || undefined}
+    className={classes(
+      styles.button,
+      styles[variant],
+      styles[size],
+      iconOnly && styles.iconOnly,
+      wide && styles.wide,
+      className,
+    )}
+  >
+    {Icon && (loading ? <Spinner /> : <Icon size={16} strokeWidth={1.75} aria-hidden="true" />)}
+    {children}
+  </button>
+)
+
+export interface IconButtonProps extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'children'> {
+  /** The accessible name, also shown as the tooltip. */
+  label: string
+  icon: LucideIcon
+  iconSize?: number
+  kind?: 'plain' | 'bordered'
+  ref?: Ref<HTMLButtonElement>
+}
+
+export const IconButton = ({
+  label,
+  icon: Icon,
+  iconSize = 16,
+  kind = 'plain',
+  className,
+  ...rest
+}: IconButtonProps) => (
+  <Tooltip text={label}>
+    <button
+      type="button"
+      aria-label={label}
+      {...rest}
+      className={classes(styles.iconButton, kind === 'bordered' && styles.bordered, className)}
+    >
+      <Icon size={iconSize} strokeWidth={1.75} aria-hidden="true" />
+    </button>
+  </Tooltip>
+)
+
+/** A link to the outside. The window's guard opens it in the system's browser. */
+export const LinkButton = ({ className, children, ...rest }: AnchorHTMLAttributes<HTMLAnchorElement>) => (
+  <a target="_blank" rel="noreferrer" {...rest} className={classes(styles.link, className)}>
+    {children}
+  </a>
+)

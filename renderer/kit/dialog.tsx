@@ -1,0 +1,147 @@
+import { AlertDialog } from '@base-ui/react/alert-dialog'
+import { Dialog as Base } from '@base-ui/react/dialog'
+import { X } from 'lucide-react'
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react'
+import { Button, IconButton } from './button.tsx'
+import { classes } from './classes.ts'
+import styles from './dialog.module.css'
+import { closesFront } from './layers.ts'
+
+interface Layer {
+  open: boolean
+  title: ReactNode
+  onClose: () => void
+  initialFocus?: RefObject<HTMLElement | null>
+}
+
+/** What every layer needs to close when it is in front, and only then. */
+const useLayer = (onClose: () => void) => {
+  const popup = useRef<HTMLDivElement>(null)
+  return {
+    popup: { ref: popup, 'data-layer': true },
+    onOpenChange: (next: boolean, { event }: { event: Event }) => {
+      if (!next && closesFront(popup.current, event)) onClose()
+    },
+  }
+}
+
+/**
+ * Something to fill in or read before going on. `footer` holds the actions, the confirming one last. While `busy`
+ * nothing closes it.
+ */
+export const Dialog = ({
+  open,
+  title,
+  eyebrow,
+  onClose,
+  closeLabel = 'Close',
+  busy = false,
+  initialFocus,
+  width,
+  footer,
+  children,
+}: Layer & {
+  /** A small label above the title. */
+  eyebrow?: string
+  closeLabel?: string
+  busy?: boolean
+  width?: number
+  footer?: ReactNode
+  children: ReactNode
+}) => {
+  const { popup, onOpenChange } = useLayer(() => busy || onClose())
+  const closeButton = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    // The button that was pressed has lost the focus by being disabled; without it, no key reaches the dialog.
+    const focused = document.activeElement
+    if (open && !busy && (focused === popup.ref.current || focused === document.body)) closeButton.current?.focus()
+  }, [open, busy, popup.ref])
+  return (
+    <Base.Root open={open} onOpenChange={onOpenChange}>
+      <Base.Portal>
+        <Base.Backdrop className={styles.backdrop} />
+        <Base.Popup {...popup} className={styles.dialog} style={{ width }} initialFocus={initialFocus}>
+          <header className={styles.head}>
+            <div className={styles.heading}>
+              {eyebrow && <p className={styles.eyebrow}>{eyebrow}</p>}
+              <Base.Title className={styles.title}>{title}</Base.Title>
+            </div>
+            <IconButton ref={closeButton} label={closeLabel} icon={X} onClick={onClose} disabled={busy} />
+          </header>
+          <div className={styles.body}>{children}</div>
+          {footer && <footer className={styles.actions}>{footer}</footer>}
+        </Base.Popup>
+      </Base.Portal>
+    </Base.Root>
+  )
+}
+
+/** One question with its consequence. A destructive one gives the focus to Cancel first. */
+export const ConfirmDialog = ({
+  open,
+  title,
+  onClose,
+  confirm,
+  danger = false,
+  busy = false,
+  onConfirm,
+  children,
+}: Omit<Layer, 'initialFocus'> & {
+  confirm: string
+  danger?: boolean
+  busy?: boolean
+  onConfirm: () => void
+  children: ReactNode
+}) => {
+  const cancelButton = useRef<HTMLButtonElement>(null)
+  const confirmButton = useRef<HTMLButtonElement>(null)
+  const { popup, onOpenChange } = useLayer(() => busy || onClose())
+  return (
+    <AlertDialog.Root open={open} onOpenChange={onOpenChange}>
+      <AlertDialog.Portal>
+        <AlertDialog.Backdrop className={styles.backdrop} />
+        <AlertDialog.Popup {...popup} className={styles.dialog} initialFocus={danger ? cancelButton : confirmButton}>
+          <AlertDialog.Title className={classes(styles.title, styles.question)}>{title}</AlertDialog.Title>
+          <AlertDialog.Description className={styles.consequence}>{children}</AlertDialog.Description>
+          <footer className={styles.actions}>
+            <Button ref={cancelButton} onClick={onClose} disabled={busy}>
+              Cancel
+            </Button>
+            <Button ref={confirmButton} variant={danger ? 'danger' : 'primary'} onClick={onConfirm} loading={busy}>
+              {confirm}
+            </Button>
+          </footer>
+        </AlertDialog.Popup>
+      </AlertDialog.Portal>
+    </AlertDialog.Root>
+  )
+}
+
+/** A record beside its list: the title stays, the body scrolls, the list remains in view. */
+export const Drawer = ({
+  open,
+  title,
+  onClose,
+  initialFocus,
+  head,
+  children,
+}: Layer & { head?: ReactNode; children: ReactNode }) => {
+  const { popup, onOpenChange } = useLayer(onClose)
+  return (
+    <Base.Root open={open} onOpenChange={onOpenChange}>
+      <Base.Portal>
+        <Base.Backdrop className={classes(styles.backdrop, styles.belowBar)} />
+        <Base.Popup {...popup} className={styles.drawer} initialFocus={initialFocus}>
+          <header className={styles.drawerHead}>
+            <Base.Title className={styles.title} render={<div />}>
+              {title}
+            </Base.Title>
+            <IconButton label="Close" icon={X} onClick={onClose} />
+            {head}
+          </header>
+          <div className={styles.drawerBody}>{children}</div>
+        </Base.Popup>
+      </Base.Portal>
+    </Base.Root>
+  )
+}

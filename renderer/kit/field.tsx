@@ -1,0 +1,194 @@
+import { Checkbox } from '@base-ui/react/checkbox'
+import { Select } from '@base-ui/react/select'
+import { Check, ChevronDown, CircleAlert, type LucideIcon } from 'lucide-react'
+import { type InputHTMLAttributes, type ReactNode, type Ref, type TextareaHTMLAttributes, useId } from 'react'
+import { classes } from './classes.ts'
+import styles from './field.module.css'
+
+interface Labelled {
+  label: ReactNode
+  /** Hides the label from view, not from assistive technology. */
+  quietLabel?: boolean
+  error?: string | null
+  hint?: ReactNode
+}
+
+/** A label above, what is being filled in, and the sentence that says what is wrong with it. */
+export const Field = ({
+  label,
+  quietLabel,
+  error,
+  hint,
+  id,
+  children,
+}: Labelled & { id: string; children: ReactNode }) => (
+  <div className={styles.field}>
+    <label htmlFor={id} className={quietLabel ? styles.quiet : styles.label}>
+      {label}
+    </label>
+    {children}
+    {error ? (
+      <p id={`${id}-note`} className={styles.error}>
+        <CircleAlert size={14} strokeWidth={1.75} aria-hidden="true" />
+        {error}
+      </p>
+    ) : (
+      hint && (
+        <p id={`${id}-note`} className={styles.hint}>
+          {hint}
+        </p>
+      )
+    )}
+  </div>
+)
+
+export interface TextFieldProps extends Labelled, Omit<InputHTMLAttributes<HTMLInputElement>, 'id'> {
+  /** Stands inside the field at its left, as in a search. */
+  icon?: LucideIcon
+  /** Stands inside the field at its right, such as a unit. */
+  unit?: ReactNode
+  numeric?: boolean
+  ref?: Ref<HTMLInputElement>
+}
+
+export const TextField = ({
+  label,
+  quietLabel,
+  error,
+  hint,
+  icon: Icon,
+  unit,
+  numeric = false,
+  className,
+  ...rest
+}: TextFieldProps) => {
+  const id = useId()
+  return (
+    <Field id={id} label={label} quietLabel={quietLabel} error={error} hint={hint}>
+      <span className={classes(styles.control, rest.readOnly && styles.readOnly, error && styles.invalid)}>
+        {Icon && <Icon size={16} strokeWidth={1.75} aria-hidden="true" className={styles.icon} />}
+        <input
+          {...rest}
+          id={id}
+          aria-invalid={error ? true : undefined}
+          aria-describedby={error || hint ? `${id}-note` : undefined}
+          className={classes(styles.input, numeric && styles.numeric, className)}
+        />
+        {unit && <span className={styles.unit}>{unit}</span>}
+      </span>
+    </Field>
+  )
+}
+
+export const TextArea = ({
+  label,
+  quietLabel,
+  error,
+  hint,
+  className,
+  ...rest
+}: Labelled & Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'id'>) => {
+  const id = useId()
+  return (
+    <Field id={id} label={label} quietLabel={quietLabel} error={error} hint={hint}>
+      <textarea
+        rows={3}
+        {...rest}
+        id={id}
+        aria-invalid={error ? true : undefined}
+        aria-describedby={error || hint ? `${id}-note` : undefined}
+        className={classes(styles.control, styles.area, error && styles.invalid, className)}
+      />
+    </Field>
+  )
+}
+
+export interface Choice<T extends string> {
+  value: T
+  label: string
+}
+
+/** What a select opens. */
+export const ChoiceList = <T extends string>({ choices }: { choices: readonly Choice<T>[] }) => (
+  <Select.Portal>
+    <Select.Positioner
+      align="start"
+      sideOffset={4}
+      collisionPadding={8}
+      alignItemWithTrigger={false}
+      className={styles.place}
+    >
+      <Select.Popup className={styles.choices}>
+        {choices.map(choice => (
+          <Select.Item key={choice.value} value={choice.value} className={styles.choice}>
+            <Select.ItemText>{choice.label}</Select.ItemText>
+            <Select.ItemIndicator>
+              <Check size={16} strokeWidth={1.75} />
+            </Select.ItemIndicator>
+          </Select.Item>
+        ))}
+      </Select.Popup>
+    </Select.Positioner>
+  </Select.Portal>
+)
+
+/** One of a known set. */
+export const SelectField = <T extends string>({
+  label,
+  quietLabel,
+  error,
+  hint,
+  value,
+  choices,
+  disabled,
+  onChange,
+}: Labelled & {
+  value: T
+  choices: readonly Choice<T>[]
+  disabled?: boolean
+  onChange: (value: T) => void
+}) => {
+  const id = useId()
+  return (
+    <Field id={id} label={label} quietLabel={quietLabel} error={error} hint={hint}>
+      <Select.Root
+        items={choices}
+        value={value}
+        disabled={disabled}
+        onValueChange={chosen => {
+          if (chosen !== null) onChange(chosen as T)
+        }}
+      >
+        <Select.Trigger id={id} className={classes(styles.control, styles.select, error && styles.invalid)}>
+          <Select.Value className={styles.chosen} />
+          <Select.Icon className={styles.arrow}>
+            <ChevronDown size={16} strokeWidth={1.75} />
+          </Select.Icon>
+        </Select.Trigger>
+        <ChoiceList choices={choices} />
+      </Select.Root>
+    </Field>
+  )
+}
+
+export const CheckBox = ({
+  checked,
+  disabled,
+  onChange,
+  children,
+}: {
+  checked: boolean
+  disabled?: boolean
+  onChange: (checked: boolean) => void
+  children: ReactNode
+}) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the check box inside is the control
+  <label className={classes(styles.check, disabled && styles.off)}>
+    <Checkbox.Root checked={checked} disabled={disabled} onCheckedChange={onChange} className={styles.box}>
+      <Checkbox.Indicator className={styles.mark}>
+        <Check size={12} strokeWidth={2.5} />
+      </Checkbox.Indicator>
+    </Checkbox.Root>
+    <span>{children}</span>
+  </label>
+)

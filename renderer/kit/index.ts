@@ -1,0 +1,45 @@
+// The building blocks of every screen: one look, one behaviour, one place.
+export { Badge, type Tone } from './badge.tsx'
+export { Button, type ButtonProps, IconButton, LinkButton } from './button.tsx'
+export { classes } from './classes.ts'
+export { type CsvCell, createCsv } from './csv.ts'
+export { tellCutText } from './cut-text.ts'
+export { DateField } from './date-field.tsx'
+export { ConfirmDialog, Dialog, Drawer } from './dialog.tsx'
+export { ErrorBoundary } from './error-boundary.tsx'
+export { CheckBox, ChoiceList, Field, SelectField, TextArea, TextField } from './field.tsx'
+export { Logo } from './logo.tsx'
+export { Menu, MenuFact, MenuGroup, MenuItem, MenuLink, MenuSeparator, MenuSubmenu, Popover } from './menu.tsx'
+export { Money } from './money.tsx'
+export { Notice } from './notice.tsx'
+export {
+  currencyFractionDigits,
+  formatDashboardMoney,
+  formatLineCell,
+  formatMoney,
+  formatNumber,
+  formatQuantity,
+  resolveCurrency,
+} from './number-format.ts'
+export { EmptyState, ErrorState, PageLoader, StateView } from './page-states.tsx'
+export { PickDialog } from './pick-dialog.tsx'
+export { ProgressBar } from './progress.tsx'
+export {
+  cells,
+  RecordList,
+  RecordListFooter,
+  RecordListHead,
+  RecordListHeadCell,
+  RecordListHeader,
+  RecordListLoadMore,
+  RecordListPagination,
+  RecordListRow,
+  RecordListRowLink,
+  RecordListState,
+  RecordListTable,
+  RecordListToolbar,
+} from './record-list.tsx'
+export { Skeleton } from './skeleton.tsx'
+export { Spinner } from './spinner.tsx'
+export { Tooltip, TooltipGroup } from './tooltip.tsx'
+export { WindowControls } from './window-controls.tsx'

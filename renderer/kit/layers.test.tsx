@@ -1,0 +1,39 @@
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { useState } from 'react'
+import { afterEach, expect, it } from 'vitest'
+import { Dialog, Drawer } from './dialog.tsx'
+
+afterEach(cleanup)
+
+/** Two layers that don't know of each other, as a record and the search over it. */
+const Layers = () => {
+  const [record, setRecord] = useState(true)
+  const [search, setSearch] = useState(false)
+  return (
+    <>
+      <Dialog open={search} title="Search" onClose={() => setSearch(false)}>
+        <input aria-label="Words" />
+      </Dialog>
+      <Drawer open={record} title="Record" onClose={() => setRecord(false)}>
+        <button type="button" onClick={() => setSearch(true)}>
+          Find
+        </button>
+      </Drawer>
+    </>
+  )
+}
+
+it('closes only the layer in front, also when the focus got lost', async () => {
+  const user = userEvent.setup()
+  const names = () => screen.queryAllByRole('dialog', { hidden: true }).map(({ textContent }) => textContent)
+  const pressEscape = () =>
+    act(() => void document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true })))
+  render(<Layers />)
+  await user.click(screen.getByText('Find'))
+  await screen.findByLabelText('Words')
+  pressEscape()
+  await waitFor(() => expect(names()).toEqual(['RecordFind']))
+  pressEscape()
+  await waitFor(() => expect(names()).toEqual([]))
+})

@@ -1,0 +1,13 @@
+// Layers opened from different places don't know of each other: only the one in front may take an Escape or a press
+// beside it. The page itself holds them in the order of their opening.
+
+const taken = new WeakSet<Event>()
+
+/** Whether a layer may close on this event, which then closes no other. */
+export const closesFront = (layer: Element | null, event: Event): boolean => {
+  const layers = [...document.querySelectorAll('[data-layer]:not([data-ending-style])')]
+  const front = layers.at(-1)
+  if (taken.has(event) || (front && front !== layer)) return false
+  taken.add(event)
+  return true
+}

@@ -1,0 +1,32 @@
+import { CircleAlert, CircleCheck, CloudOff, Info, type LucideIcon, TriangleAlert, X } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { IconButton } from './button.tsx'
+import { classes } from './classes.ts'
+import styles from './notice.module.css'
+
+const icons = { danger: CircleAlert, warning: TriangleAlert, info: Info, success: CircleCheck, neutral: CloudOff }
+
+/** Stands above what it concerns and pushes it down. Errors are announced at once, the rest politely. */
+export const Notice = ({
+  tone,
+  icon,
+  action,
+  onDismiss,
+  children,
+}: {
+  tone: keyof typeof icons
+  icon?: LucideIcon
+  action?: ReactNode
+  onDismiss?: () => void
+  children: ReactNode
+}) => {
+  const Icon = icon ?? icons[tone]
+  return (
+    <div className={classes(styles.notice, styles[tone])} role={tone === 'danger' ? 'alert' : 'status'}>
+      <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
+      <div className={styles.text}>{children}</div>
+      {action}
+      {onDismiss && <IconButton label="Dismiss" icon={X} onClick={onDismiss} className={styles.dismiss} />}
+    </div>
+  )
+}

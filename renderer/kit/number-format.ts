@@ -1,0 +1,66 @@
+import { currencyFractionDigits } from '../../shared/currencies.ts'
+
+const isFiniteNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
+
+/**
+ * Comma grouping, a decimal point, the stored value rounded half away from zero. `toFixed` rounds the exact stored
+ * value; the platform's locale formatting rounds its shortest written form and would make 1.005 into 1.01.
+ */
+const writeNumber = (value: number, minimumDigits: number, maximumDigits: number): string => {
+  const size = Math.abs(value)
+  const fixed =
+    size < 1e21 ? size.toFixed(maximumDigits) : `${BigInt(size)}${maximumDigits ? '.' : ''}${'0'.repeat(maximumDigits)}`
+  const [whole = '0', fraction = ''] = fixed.split('.')
+  let kept = fraction
+  while (kept.length > minimumDigits && kept.endsWith('0')) kept = kept.slice(0, -1)
+  const grouped = whole.replace(/\B(?=(\d{3})+$)/g, ',')
+  return `${value < 0 || Object.is(value, -0) ? '-' : ''}${grouped}${kept && `.${kept}`}`
+}
+
+/** Whole amounts unless the caller asks for fraction digits; a value that is no number shows as 0. */
+export const formatMoney = (
+  value: unknown,
+  currency?: unknown,
+  maximumFractionDigits = 0,
+  minimumFractionDigits = maximumFractionDigits,
+): string => {
+  const amount = writeNumber(isFiniteNumber(value) ? value : 0, minimumFractionDigits, maximumFractionDigits)
+  const code = typeof currency === 'string' ? currency.trim() : ''
+  return code ? `${code} ${amount}` : amount
+}
+
+/** Exact money: at least the currency's minor unit, up to four digits where the figure has them. */
+export const formatDashboardMoney = (value: unknown, currency?: unknown): string => {
+  const digits = currencyFractionDigits(currency)
+  return formatMoney(value, currency, Math.max(4, digits), digits)
+}
+
+/** The first source that names a currency, from the most specific to the most general. */
+export const resolveCurrency = (...candidates: unknown[]): string => {
+  for (const candidate of candidates) if (typeof candidate === 'string' && candidate.trim()) return candidate.trim()
+  return ''
+}
+
+export const formatNumber = (value: unknown, maximumFractionDigits = 2): string =>
+  isFiniteNumber(value) ? writeNumber(value, 0, maximumFractionDigits) : '—'
+
+export const formatQuantity = (value: unknown, maximumFractionDigits = 3): string =>
+  formatNumber(value, maximumFractionDigits)
+
+const MONEY_COLUMN =
+  /amount|rate|price|total|subtotal|balance|paid|outstanding|payable|receivable|tax|discount|charge|cost|value/i
+const QUANTITY_COLUMN = /(qty|quantity|stock|count|units?)(?!\w)/i
+
+/** One cell of a document's lines. The field's name tells money from quantities. */
+export const formatLineCell = (key: string, value: unknown, currency?: unknown): string => {
+  if (value === true) return 'Yes'
+  if (value === false) return 'No'
+  if (isFiniteNumber(value)) {
+    if (MONEY_COLUMN.test(key)) return formatMoney(value, currency, currencyFractionDigits(currency))
+    return QUANTITY_COLUMN.test(key) ? formatQuantity(value) : formatNumber(value)
+  }
+  const text = value === null || value === undefined ? '' : String(value)
+  return text.trim() ? text : '—'
+}
+
+export { currencyFractionDigits }

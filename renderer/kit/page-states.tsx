@@ -1,0 +1,79 @@
+import { CircleAlert, Inbox, RefreshCw } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Button } from './button.tsx'
+import { classes } from './classes.ts'
+import styles from './page-states.module.css'
+import { Skeleton } from './skeleton.tsx'
+
+const cards = ['a', 'b', 'c', 'd']
+
+/** Grey blocks in the shape of a page, while its first data loads. */
+export const PageLoader = () => (
+  <div className={styles.loader} role="status" aria-label="Loading Orvanta dashboard">
+    <Skeleton height={55} />
+    <div className={styles.cards}>
+      {cards.map(card => (
+        <Skeleton key={card} height={150} />
+      ))}
+    </div>
+    <div className={styles.charts}>
+      <Skeleton height={350} />
+      <Skeleton height={350} />
+    </div>
+  </div>
+)
+
+export const StateView = ({
+  icon,
+  title,
+  heading: Heading = 'h2',
+  tone = 'empty',
+  action,
+  role,
+  className,
+  children,
+}: {
+  icon?: ReactNode
+  title: ReactNode
+  heading?: 'h2' | 'h3'
+  tone?: 'empty' | 'error'
+  action?: ReactNode
+  role?: 'alert' | 'status'
+  className?: string
+  children?: ReactNode
+}) => (
+  <section className={classes(styles.state, tone === 'error' && styles.error, className)} role={role}>
+    {icon}
+    <Heading>{title}</Heading>
+    {children && <p>{children}</p>}
+    {action}
+  </section>
+)
+
+export const ErrorState = ({ message, retry }: { message: string; retry: () => void }) => (
+  <StateView
+    icon={<CircleAlert size={22} strokeWidth={1.75} aria-hidden="true" />}
+    title="We couldn’t load this view"
+    tone="error"
+    role="alert"
+    action={
+      <Button variant="primary" icon={RefreshCw} onClick={retry}>
+        Try again
+      </Button>
+    }
+  >
+    {message}
+  </StateView>
+)
+
+export const EmptyState = ({
+  title = 'Nothing here yet',
+  description = 'New activity will appear here as it happens.',
+}: {
+  title?: string
+  description?: string
+}) => (
+  <StateView icon={<Inbox size={22} strokeWidth={1.75} aria-hidden="true" />} title={title}>
+    {description}
+  </StateView>
+)

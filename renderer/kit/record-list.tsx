@@ -1,0 +1,179 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import type { ButtonHTMLAttributes, HTMLAttributes, ReactNode, Ref } from 'react'
+import { Button } from './button.tsx'
+import { classes } from './classes.ts'
+import { tellCutText } from './cut-text.ts'
+import { StateView } from './page-states.tsx'
+import styles from './record-list.module.css'
+import { Spinner } from './spinner.tsx'
+
+// The parts from which every list page is laid out. Cell styles for rows are in `cells`.
+
+type Block = HTMLAttributes<HTMLDivElement>
+
+export const cells = {
+  primary: styles.primary ?? '',
+  avatar: styles.avatar ?? '',
+  round: styles.round ?? '',
+  stacked: styles.stacked ?? '',
+  numeric: styles.numeric ?? '',
+  value: styles.value ?? '',
+  actions: styles.actions ?? '',
+  search: styles.search ?? '',
+}
+
+export const RecordList = ({ className, ...rest }: HTMLAttributes<HTMLElement>) => (
+  <section {...rest} className={classes(styles.list, className)} />
+)
+
+export const RecordListHeader = ({
+  title,
+  description,
+  actions,
+  className,
+}: {
+  title: ReactNode
+  description?: ReactNode
+  actions?: ReactNode
+  className?: string
+}) => (
+  <header className={classes(styles.header, className)}>
+    <div>
+      <h2>{title}</h2>
+      {description && <p>{description}</p>}
+    </div>
+    {actions && <div className={styles.headerActions}>{actions}</div>}
+  </header>
+)
+
+export const RecordListToolbar = ({ className, ...rest }: Block) => (
+  <div {...rest} className={classes(styles.toolbar, className)} />
+)
+
+export const RecordListTable = ({
+  label,
+  className,
+  children,
+}: {
+  label: string
+  className?: string
+  children: ReactNode
+}) => (
+  <div className={styles.scroller} onPointerOver={tellCutText}>
+    <div role="table" aria-label={label} className={classes(styles.table, className)}>
+      {children}
+    </div>
+  </div>
+)
+
+export const RecordListHead = ({ className, ...rest }: Block) => (
+  // biome-ignore lint/a11y/useFocusableInteractive: a heading row takes no focus
+  <div role="row" {...rest} className={classes(styles.head, className)} />
+)
+
+export const RecordListHeadCell = ({ numeric = false, children }: { numeric?: boolean; children: ReactNode }) => (
+  // biome-ignore lint/a11y/useFocusableInteractive: a heading takes no focus
+  <span role="columnheader" className={classes(numeric && styles.numericHead)}>
+    {children}
+  </span>
+)
+
+type RowProps = ({ as: 'button' } & ButtonHTMLAttributes<HTMLButtonElement>) | ({ as?: undefined } & Block)
+
+export const RecordListRow = (props: RowProps) => {
+  if (props.as === 'button') {
+    const { as: _, className, ...rest } = props
+    return <button type="button" role="row" {...rest} className={classes(styles.row, styles.interactive, className)} />
+  }
+  const { as: _, className, ...rest } = props
+  // biome-ignore lint/a11y/useFocusableInteractive: the controls inside the row take the focus
+  return <div role="row" {...rest} className={classes(styles.row, className)} />
+}
+
+/** Fills a row's first cell where the other cells hold controls of their own. */
+export const RecordListRowLink = ({ className, ...rest }: ButtonHTMLAttributes<HTMLButtonElement>) => (
+  <button type="button" {...rest} className={classes(styles.rowLink, className)} />
+)
+
+export const RecordListState = ({
+  description,
+  tone = 'empty',
+  className,
+  ...rest
+}: {
+  icon?: ReactNode
+  title: ReactNode
+  description?: ReactNode
+  action?: ReactNode
+  tone?: 'empty' | 'loading' | 'error'
+  role?: 'status' | 'alert'
+  className?: string
+}) => (
+  <StateView
+    {...rest}
+    heading="h3"
+    tone={tone === 'error' ? 'error' : 'empty'}
+    className={classes(styles.state, tone === 'error' && styles.failed, className)}
+  >
+    {description}
+  </StateView>
+)
+
+export const RecordListFooter = ({ className, ...rest }: Block) => (
+  <div {...rest} className={classes(styles.footer, className)} />
+)
+
+/** The end of an infinite list; seeing it loads the next page. */
+export const RecordListLoadMore = ({
+  loading,
+  loadingLabel = 'Loading more…',
+  endLabel,
+  sentinelRef,
+  className,
+}: {
+  loading: boolean
+  loadingLabel?: string
+  endLabel?: string
+  sentinelRef?: Ref<HTMLDivElement>
+  className?: string
+}) => (
+  <div
+    ref={sentinelRef}
+    role="status"
+    aria-live="polite"
+    aria-busy={loading}
+    className={classes(styles.footer, styles.more, className)}
+  >
+    {loading ? (
+      <>
+        <Spinner /> {loadingLabel}
+      </>
+    ) : (
+      endLabel
+    )}
+  </div>
+)
+
+export const RecordListPagination = ({
+  page,
+  pages,
+  onPrevious,
+  onNext,
+}: {
+  page: number
+  pages: number
+  onPrevious: () => void
+  onNext: () => void
+}) => (
+  <div className={classes(styles.footer, styles.pagination)}>
+    <span>
+      Page {Math.min(page, pages)} of {pages}
+    </span>
+    <Button size="small" iconOnly aria-label="Previous page" disabled={page <= 1} onClick={onPrevious}>
+      <ChevronLeft size={16} strokeWidth={1.75} aria-hidden="true" />
+    </Button>
+    <Button size="small" iconOnly aria-label="Next page" disabled={page >= pages} onClick={onNext}>
+      <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+    </Button>
+  </div>
+)

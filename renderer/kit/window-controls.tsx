@@ -1,0 +1,23 @@
+import { Minus, Square, X } from 'lucide-react'
+import { desktopBridge } from '../desktop-bridge.ts'
+import styles from './window-controls.module.css'
+
+/** The window's own buttons, which macOS draws itself. */
+export const WindowControls = () => {
+  const bridge = desktopBridge()
+  if (!bridge || bridge.isDarwin) return null
+  const { minimize, maximize, close } = bridge.app
+  return (
+    <div className={styles.controls} role="group" aria-label="Window controls">
+      <button type="button" aria-label="Minimize" title="Minimize" onClick={() => void minimize()}>
+        <Minus size={16} strokeWidth={1.5} aria-hidden="true" />
+      </button>
+      <button type="button" aria-label="Maximize" title="Maximize" onClick={() => void maximize()}>
+        <Square size={13} strokeWidth={1.5} aria-hidden="true" />
+      </button>
+      <button type="button" aria-label="Close" title="Close" className={styles.close} onClick={() => void close()}>
+        <X size={16} strokeWidth={1.5} aria-hidden="true" />
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,2 @@
+export { AccountDeletionDialog } from './account-deletion.tsx'
+export { LoginPage } from './login-page.tsx'

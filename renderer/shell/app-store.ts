@@ -1,0 +1,106 @@
+import { create } from 'zustand'
+import type { RealtimeStatus } from '../../shared/realtime.ts'
+import type { RendererSession } from '../../shared/session.ts'
+import type { VynShift } from '../../shared/shifts.ts'
+import { resolveWarehouseScope, warehouseScopeValue } from './business-locations.ts'
+import { presetRange, type WorkspaceFilters } from './filters.ts'
+
+/** What an ERPNext server has switched on for the account. */
+export interface WorkspaceCapabilities {
+  files: { enabled: boolean; reason?: string }
+}
+
+export interface AppStoreState {
+  /** The stored session has not been asked for yet. */
+  booting: boolean
+  session: RendererSession | null
+  connection: RealtimeStatus
+  filters: WorkspaceFilters
+  /** The Vyn POS shifts that can be chosen as a filter. */
+  shifts: VynShift[]
+  sidebarCollapsed: boolean
+  /** Counts only while its session is the very record held above. */
+  workspaceCapabilities: {
+    session: RendererSession | null
+    capabilities: WorkspaceCapabilities | null
+    failed: boolean
+  }
+}
+
+export interface AppStore extends AppStoreState {
+  setBooting: (booting: boolean) => void
+  /** Keeps of the filters what the new session still permits. */
+  setSession: (session: RendererSession | null) => void
+  setConnection: (connection: RealtimeStatus) => void
+  /** A member that is named without a value is cleared; those not named stay. */
+  setFilters: (patch: Partial<WorkspaceFilters>) => void
+  setShifts: (shifts: VynShift[]) => void
+  setWorkspaceCapabilities: (session: RendererSession, capabilities: WorkspaceCapabilities | null) => void
+  toggleSidebar: () => void
+  collapseSidebar: () => void
+}
+
+const noShifts: VynShift[] = []
+const noCapabilities = { session: null, capabilities: null, failed: false }
+
+const patched = (filters: WorkspaceFilters, patch: Partial<WorkspaceFilters>) =>
+  Object.fromEntries(
+    Object.entries({ ...filters, ...patch }).filter(([, value]) => value !== undefined),
+  ) as unknown as WorkspaceFilters
+
+const isSameAccount = (one: RendererSession, other: RendererSession) =>
+  one.user.id === other.user.id &&
+  one.siteUrl === other.siteUrl &&
+  one.backend === other.backend &&
+  one.provider === other.provider &&
+  (one.backend !== 'vyn' || one.companies[0]?.name === other.companies[0]?.name)
+
+/** The filters as another session may keep them: the dates always, the rest only for the same account. */
+const scopedFilters = (
+  filters: WorkspaceFilters,
+  held: RendererSession | null,
+  next: RendererSession | null,
+): WorkspaceFilters => {
+  const { preset, from, to } = filters
+  if (!held || !next || !isSameAccount(held, next)) return { preset, from, to }
+
+  const readable = new Set(next.companies.map(({ name }) => name))
+  const company = filters.company && readable.has(filters.company) ? filters.company : undefined
+  const permitted = next.warehouses.filter(
+    warehouse => readable.has(warehouse.company) && (!company || warehouse.company === company),
+  )
+  const location = resolveWarehouseScope(filters.warehouse, permitted, next.backend)
+  return patched(filters, {
+    company,
+    warehouse: location && warehouseScopeValue(location, next.backend),
+    customer: next.permissions.includes('customers') ? filters.customer : undefined,
+    shift: next.backend === 'vyn' ? filters.shift : undefined,
+  })
+}
+
+/** What the screens share and no server holds. Every start begins anew. */
+export const useAppStore = create<AppStore>(set => ({
+  booting: true,
+  session: null,
+  connection: 'offline',
+  filters: presetRange('this_month'),
+  shifts: noShifts,
+  sidebarCollapsed: true,
+  workspaceCapabilities: noCapabilities,
+
+  setBooting: booting => set({ booting }),
+  setSession: session =>
+    set(state => ({
+      session,
+      filters: scopedFilters(state.filters, state.session, session),
+      shifts: noShifts,
+      ...(!session && { workspaceCapabilities: noCapabilities }),
+    })),
+  setConnection: connection => set({ connection }),
+  setFilters: patch => set(({ filters }) => ({ filters: patched(filters, patch) })),
+  setShifts: shifts => set({ shifts }),
+  setWorkspaceCapabilities: (session, capabilities) =>
+    set({ workspaceCapabilities: { session, capabilities, failed: capabilities === null } }),
+  toggleSidebar: () => set(({ sidebarCollapsed }) => ({ sidebarCollapsed: !sidebarCollapsed })),
+  collapseSidebar: () => set({ sidebarCollapsed: true }),
+}))

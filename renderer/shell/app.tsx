@@ -1,0 +1,82 @@
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import type { OrvantaBridge } from '../../bridge/index.ts'
+import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
+import type { RendererSession } from '../../shared/session.ts'
+import { desktopBridge } from '../desktop-bridge.ts'
+import { useAppStore } from './app-store.ts'
+import { chatPath, isChatPath, rememberVynAiChat, vynAiAccountScope } from './assistant-account.ts'
+import { navigate, pathname, useLocation } from './hash-router.tsx'
+import { useShortcutSources } from './keyboard/shortcuts.ts'
+import { lazyPage } from './lazy-page.tsx'
+import { useOpenedTargets, useVoiceShortcutNavigation } from './opened-targets.ts'
+import { useSessionSource, useSignInAndOut } from './session-life.ts'
+import { BridgeUnavailable, Splash } from './state-screens.tsx'
+import { UpdateBanner } from './update-banner/update-banner.tsx'
+
+const SESSION_EXPIRED = 'Your Orvanta session has expired. Please sign in again.'
+
+const LoginPage = lazyPage(async () => (await import('../session/index.ts')).LoginPage, Splash)
+const Workspace = lazyPage(async () => (await import('./workspace.tsx')).Workspace, Splash)
+
+export const App = () => {
+  const bridge = desktopBridge()
+  useEffect(() => {
+    if (!bridge) useAppStore.getState().setBooting(false)
+  }, [bridge])
+  return bridge ? <ConnectedApp bridge={bridge} /> : <BridgeUnavailable />
+}
+
+const ConnectedApp = ({ bridge }: { bridge: OrvantaBridge }) => {
+  const booting = useAppStore(state => state.booting)
+  const session = useAppStore(state => state.session)
+  const expired = useAppStore(state => state.connection === 'expired')
+  const { pathname: path } = useLocation()
+  const { signedIn, signOut, signingOut, failure } = useSignInAndOut(bridge.session)
+  const { assistant, reviewDocument } = useAssistant(session)
+
+  useShortcutSources()
+  useSessionSource(bridge.session)
+  useOpenedTargets(bridge, session, reviewDocument)
+  useVoiceShortcutNavigation(bridge.voiceShortcut, session, path)
+
+  if (booting) return <Splash />
+  if (!session) {
+    return (
+      <>
+        <LoginPage
+          bridge={bridge}
+          notice={failure ?? (expired ? SESSION_EXPIRED : undefined)}
+          onAuthenticated={signedIn}
+        />
+        <UpdateBanner />
+      </>
+    )
+  }
+  return <Workspace session={session} assistant={assistant} signingOut={signingOut} onLogout={signOut} />
+}
+
+/** What the chat page needs of its surroundings, for the account that is signed in. */
+const useAssistant = (session: RendererSession | null) => {
+  const [review, setReview] = useState<{ target: DocumentReviewTarget; scope: string }>()
+  const scope = session && vynAiAccountScope(session)
+
+  const reviewDocument = useCallback((target: DocumentReviewTarget, holder: RendererSession) => {
+    setReview({ target, scope: vynAiAccountScope(holder) })
+  }, [])
+
+  const assistant = useMemo(
+    () => ({
+      onChatSelected: (chatId: number | null) => {
+        const current = useAppStore.getState().session
+        // A page that is on its way out must not lead the next account, or another page, to its chat.
+        if (!current || vynAiAccountScope(current) !== scope || !isChatPath(pathname())) return
+        rememberVynAiChat(current, chatId)
+        navigate(chatPath(chatId), { replace: true })
+      },
+      documentReview: review?.scope === scope ? review?.target : undefined,
+      onCloseDocumentReview: () => setReview(undefined),
+    }),
+    [scope, review],
+  )
+  return { assistant, reviewDocument }
+}

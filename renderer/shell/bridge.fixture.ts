@@ -1,0 +1,45 @@
+import { act } from '@testing-library/react'
+import { vi } from 'vitest'
+import type { RendererApiRequest } from '../../shared/api-request.ts'
+
+type Listener = (payload?: unknown) => void
+
+/** Puts a bridge into the page whose main process is the test itself. */
+export const scriptBridge = ({ storeBuild = false } = {}) => {
+  const listeners = new Map<string, Set<Listener>>()
+  const on = (name: string) => (listener: Listener) => {
+    listeners.set(name, (listeners.get(name) ?? new Set()).add(listener))
+    return () => void listeners.get(name)?.delete(listener)
+  }
+  const done = () => vi.fn<() => Promise<unknown>>(async () => undefined)
+  const bridge = {
+    isDarwin: false,
+    api: vi.fn<(request: RendererApiRequest) => Promise<unknown>>(async () => []),
+    approvalInbox: {},
+    communications: {},
+    accountDeletion: { load: done() },
+    vyn: { shifts: done() },
+    realtime: { connect: done(), disconnect: done(), onStatus: on('status'), onEvent: on('event') },
+    app: {
+      canCheckForUpdates: !storeBuild,
+      checkForUpdates: done(),
+      installUpdate: done(),
+      updateState: vi.fn<() => Promise<unknown>>(async () => ({ status: 'none', currentVersion: '1.19.20' })),
+      showAbout: done(),
+      onUpdateState: on('update'),
+      onShortcut: on('shortcut'),
+      onShowShortcuts: on('help'),
+    },
+  }
+  Object.assign(window, { orvanta: bridge })
+  /** Sends an event, or several at once. */
+  const tell = (name: string, ...payloads: unknown[]) =>
+    act(async () => {
+      const present = [...(listeners.get(name) ?? [])]
+      for (const payload of payloads.length > 0 ? payloads : [undefined]) {
+        for (const listener of present) listener(payload)
+      }
+    })
+  const listening = () => [...listeners.values()].reduce((sum, { size }) => sum + size, 0)
+  return { bridge, tell, listening }
+}

@@ -1,0 +1,12 @@
+import { useQuery } from '@tanstack/react-query'
+import type { RecordPage } from '../../../shared/records.ts'
+import { readBusiness } from '../business-request.ts'
+
+export const COMPANIES_PER_PAGE = 20
+
+export const useCompanies = (search: string, page: number) =>
+  useQuery({
+    queryKey: ['module', 'settings', search, page],
+    queryFn: () =>
+      readBusiness<RecordPage>('list_records', { domain: 'settings', search, page, page_size: COMPANIES_PER_PAGE }),
+  })

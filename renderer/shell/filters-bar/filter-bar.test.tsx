@@ -1,0 +1,90 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { RendererSession } from '../../../shared/session.ts'
+import { useAppStore } from '../app-store.ts'
+import { scriptBridge } from '../bridge.fixture.ts'
+import { erpnextSession, vynSession } from '../sessions.fixture.ts'
+import { FilterBar, type FilterBarProps } from './filter-bar.tsx'
+
+const shift = { id: 4, name: 'Late', start_time: '14:00', end_time: '22:00', crosses_midnight: false }
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 12) })
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  scriptBridge().bridge.vyn.shifts.mockResolvedValue([shift])
+})
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
+
+const start = async (props: FilterBarProps = {}, session: RendererSession = erpnextSession()) => {
+  act(() => useAppStore.getState().setSession(session))
+  render(<FilterBar {...props} />)
+  await act(async () => undefined)
+}
+const filters = () => useAppStore.getState().filters
+const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }))
+const rest = (ms: number) => act(async () => vi.advanceTimersByTime(ms))
+const panelFields = () => {
+  const opener = screen.queryByRole('button', { name: 'Filters' })
+  if (opener) fireEvent.click(opener)
+  return [...document.querySelectorAll('label')].slice(1).map(({ textContent }) => textContent)
+}
+
+const dates = ['From date', 'To date']
+it.each<[string, FilterBarProps, RendererSession, string[], number]>([
+  ['everything', {}, erpnextSession(), [...dates, 'Business location', 'Customer'], 13],
+  ['a POS account', {}, vynSession(), [...dates, 'Shift', 'Business location', 'Customer'], 13],
+  ['a POS dashboard', { dashboardOnly: true }, vynSession(), [...dates, 'Shift', 'Business location'], 13],
+  ['inventory', { inventoryOnly: true }, vynSession(), ['Business location'], 2],
+  ['expenses', { expensesOnly: true }, vynSession(), dates, 13],
+  ['the wallet', { walletOnly: true }, vynSession(), [...dates, 'Shift'], 13],
+  ['projects', { projectsOnly: true }, erpnextSession(), [], 0],
+  ['no customers', {}, erpnextSession({ permissions: [] }), [...dates, 'Business location'], 13],
+])('has the fields for %s', async (_, props, session, labels, buttons) => {
+  await start(props, session)
+  expect(panelFields()).toEqual(labels)
+  expect(screen.queryAllByRole('button')).toHaveLength(buttons)
+})
+
+it('takes a preset or a date at once, but no half-typed one', async () => {
+  await start()
+  press('Last 7 days')
+  expect(filters()).toMatchObject({ preset: 'last_7_days', from: '2026-03-06', to: '2026-03-12' })
+  press('Filter by date')
+  const from = screen.getByLabelText<HTMLInputElement>('From date')
+  for (const year of ['0002', '0020', '0202']) fireEvent.change(from, { target: { value: `${year}-03-06` } })
+  expect(filters().preset).toBe('last_7_days')
+  fireEvent.blur(from)
+  expect(from.value).toBe('2026-03-06')
+  fireEvent.change(from, { target: { value: '2025-03-06' } })
+  expect(filters()).toMatchObject({ preset: 'custom', from: '2025-03-06', to: '2026-03-12' })
+  expect(from.max).toBe('2026-03-12')
+  fireEvent.change(screen.getByLabelText('To date'), { target: { value: '' } })
+  expect([filters().to, from.max]).toEqual(['', ''])
+})
+
+it('lets the customer rest before it filters, and keeps what is being typed', async () => {
+  await start()
+  panelFields()
+  const field = screen.getByLabelText<HTMLInputElement>('Customer')
+  const type = (value: string) => fireEvent.change(field, { target: { value } })
+  type('north ')
+  await rest(300)
+  expect(filters().customer).toBeUndefined()
+  await rest(50)
+  expect([filters().customer, field.value]).toEqual(['north', 'north '])
+  type('  ')
+  await rest(350)
+  expect(filters()).not.toHaveProperty('customer')
+  act(() => useAppStore.getState().setFilters({ customer: 'Ada' }))
+  expect(field.value).toBe('Ada')
+})
+
+it('drops the customer on the dashboard of a POS account', async () => {
+  act(() => useAppStore.getState().setSession(vynSession()))
+  act(() => useAppStore.getState().setFilters({ customer: 'Ada' }))
+  await start({ dashboardOnly: true }, vynSession())
+  expect(filters()).not.toHaveProperty('customer')
+})

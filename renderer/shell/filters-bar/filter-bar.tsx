@@ -1,0 +1,181 @@
+import { format } from 'date-fns'
+import { Search, SlidersHorizontal } from 'lucide-react'
+import { useEffect, useId, useState } from 'react'
+import { Button, classes, DateField, SelectField, TextField } from '../../kit/index.ts'
+import { useAppStore } from '../app-store.ts'
+import { warehouseScopeOptions } from '../business-locations.ts'
+import { useDebouncedValue } from '../debounced-value.ts'
+import { datePresets, presetRange } from '../filters.ts'
+import { sessionHasVynShifts, vynShiftLabel } from '../vyn-shift-labels.ts'
+import { useVynShifts } from '../vyn-shifts.ts'
+import styles from './filter-bar.module.css'
+
+/** What doesn't apply to a page is left out. */
+export interface FilterBarProps {
+  dashboardOnly?: boolean
+  inventoryOnly?: boolean
+  expensesOnly?: boolean
+  projectsOnly?: boolean
+  walletOnly?: boolean
+}
+
+/** Changes the filters that every page shares. Every change takes effect at once. */
+export const FilterBar = ({
+  dashboardOnly = false,
+  inventoryOnly = false,
+  expensesOnly = false,
+  projectsOnly = false,
+  walletOnly = false,
+}: FilterBarProps) => {
+  const filters = useAppStore(state => state.filters)
+  const setFilters = useAppStore(state => state.setFilters)
+  const session = useAppStore(state => state.session)
+  const { shifts } = useVynShifts()
+  const [expanded, setExpanded] = useState(false)
+  const panel = useId()
+
+  const backend = session?.backend
+  const companies = session?.companies ?? []
+  const withoutCustomer = dashboardOnly && backend === 'vyn'
+  const dated = !inventoryOnly && !projectsOnly
+  const byShift = dated && !expensesOnly && sessionHasVynShifts(session) && shifts.length > 0
+  const byCustomer =
+    dated && !expensesOnly && !walletOnly && !withoutCustomer && session?.permissions.includes('customers') === true
+  const locations = warehouseScopeOptions(
+    (session?.warehouses ?? []).filter(({ company }) => !filters.company || company === filters.company),
+    backend,
+  )
+  const today = format(new Date(), 'yyyy-MM-dd')
+  const customer = useCustomerText(withoutCustomer)
+  const toggle = () => setExpanded(open => !open)
+  const opener = { 'aria-expanded': expanded, 'aria-controls': expanded ? panel : undefined, onClick: toggle }
+
+  return (
+    <section className={styles.bar} aria-label="Filters">
+      <div className={styles.row}>
+        {dated && (
+          <div className={styles.presets}>
+            {datePresets.map(({ value, label }) => {
+              const chosen = filters.preset === value
+              return (
+                <button
+                  key={value}
+                  type="button"
+                  aria-pressed={chosen}
+                  className={classes(styles.preset, chosen && styles.chosen)}
+                  onClick={() => setFilters(presetRange(value))}
+                >
+                  {label}
+                </button>
+              )
+            })}
+            <button
+              type="button"
+              {...opener}
+              className={classes(styles.preset, filters.preset === 'custom' && styles.chosen)}
+            >
+              Filter by date
+            </button>
+          </div>
+        )}
+        <div className={styles.business}>
+          <SelectField
+            label="Business or company"
+            quietLabel
+            value={filters.company ?? ''}
+            choices={[
+              { value: '', label: 'All businesses' },
+              ...companies.map(({ name }) => ({ value: name, label: name })),
+            ]}
+            disabled={projectsOnly && companies.length === 0}
+            onChange={company => setFilters({ company: company || undefined, warehouse: undefined })}
+          />
+          {!projectsOnly && (
+            <Button icon={SlidersHorizontal} {...opener} className={classes(expanded && styles.pressed)}>
+              Filters
+            </Button>
+          )}
+        </div>
+      </div>
+      {expanded && !projectsOnly && (
+        <div id={panel} className={styles.panel}>
+          {dated && (
+            <>
+              <DateField
+                label="From date"
+                value={filters.from}
+                max={[filters.to, today].sort()[0]}
+                onChange={from => setFilters({ preset: 'custom', from })}
+              />
+              <DateField
+                label="To date"
+                value={filters.to}
+                min={filters.from}
+                max={today}
+                onChange={to => setFilters({ preset: 'custom', to })}
+              />
+            </>
+          )}
+          {byShift && (
+            <SelectField
+              label="Shift"
+              value={String(filters.shift ?? '')}
+              choices={[
+                { value: '', label: 'None' },
+                ...shifts.map(shift => ({ value: String(shift.id), label: vynShiftLabel(shift) })),
+              ]}
+              onChange={shift => setFilters({ shift: shift ? Number(shift) : undefined })}
+            />
+          )}
+          {!expensesOnly && !walletOnly && (
+            <SelectField
+              label="Business location"
+              value={filters.warehouse ?? ''}
+              choices={[{ value: '', label: 'All locations' }, ...locations]}
+              onChange={warehouse => setFilters({ warehouse: warehouse || undefined })}
+            />
+          )}
+          {byCustomer && (
+            <TextField
+              label="Customer"
+              type="search"
+              icon={Search}
+              placeholder="All customers"
+              value={customer.text}
+              onChange={event => customer.setText(event.target.value)}
+            />
+          )}
+          <Button variant="primary" className={styles.apply} onClick={() => setExpanded(false)}>
+            Apply filters
+          </Button>
+        </div>
+      )}
+    </section>
+  )
+}
+
+/** The text in the customer field. The filter follows once typing has rested, and leads when it changes elsewhere. */
+const useCustomerText = (withoutCustomer: boolean) => {
+  const held = useAppStore(state => state.filters.customer)
+  const [text, setText] = useState(withoutCustomer ? '' : (held ?? ''))
+  const settled = useDebouncedValue(text)
+
+  useEffect(() => {
+    const customer = withoutCustomer ? '' : (held ?? '')
+    // A blank after the last word is no other customer: another word may follow.
+    setText(typed => (typed.trim() === customer ? typed : customer))
+  }, [held, withoutCustomer])
+
+  useEffect(() => {
+    if (withoutCustomer) return
+    const { filters, setFilters } = useAppStore.getState()
+    const customer = settled.trim() || undefined
+    if (customer !== filters.customer) setFilters({ customer })
+  }, [settled, withoutCustomer])
+
+  useEffect(() => {
+    if (withoutCustomer && held !== undefined) useAppStore.getState().setFilters({ customer: undefined })
+  }, [held, withoutCustomer])
+
+  return { text, setText }
+}

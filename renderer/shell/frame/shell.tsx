@@ -1,0 +1,122 @@
+import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import type { RendererSession } from '../../../shared/session.ts'
+import { desktopBridge } from '../../desktop-bridge.ts'
+import { TooltipGroup } from '../../kit/index.ts'
+import { useAppStore } from '../app-store.ts'
+import { sessionHintsVynAi } from '../assistant-account.ts'
+import { useFilesAccess } from '../files-access.ts'
+import { navigate, useLocation } from '../hash-router.tsx'
+import { CommandPalette } from '../keyboard/command-palette.tsx'
+import { requestNewVynAiChat } from '../keyboard/new-chat-requests.ts'
+import { isDarwin } from '../keyboard/shortcut-hints.ts'
+import { useShortcut } from '../keyboard/shortcuts.ts'
+import { releaseCapabilitiesForBackend } from '../release-capabilities.ts'
+import { GlobalSearch } from '../search/global-search.tsx'
+import { useNarrowWindow } from './narrow-window.ts'
+import { navigationEntries, paletteActions } from './navigation.ts'
+import { isAssistantPath, pageBehind, pageHeading } from './page-places.ts'
+import styles from './shell.module.css'
+import { Sidebar } from './sidebar.tsx'
+import { TopBar } from './top-bar.tsx'
+
+const openAssistant = () => {
+  useAppStore.getState().collapseSidebar()
+  navigate('/vyn-ai')
+}
+
+const startChat = () => {
+  requestNewVynAiChat()
+  openAssistant()
+}
+
+/** The frame around every signed-in page. */
+export const Shell = ({
+  session,
+  onLogout,
+  children,
+}: {
+  session: RendererSession
+  onLogout: () => Promise<void>
+  children: ReactNode
+}) => {
+  const { pathname: path } = useLocation()
+  const collapsed = useAppStore(state => state.sidebarCollapsed)
+  const toggleSidebar = useAppStore(state => state.toggleSidebar)
+  const files = useFilesAccess().enabled
+  const narrow = useNarrowWindow()
+  const [overlay, setOverlay] = useState<'search' | 'palette' | null>(null)
+  const searchField = useRef<{ focus: () => void }>(null)
+
+  const hinted = sessionHintsVynAi(session)
+  const { globalSearch } = releaseCapabilitiesForBackend(session.backend)
+  const bridge = desktopBridge()
+  const entries = navigationEntries(session, {
+    files,
+    approvalInbox: bridge?.approvalInbox !== undefined,
+    communications: bridge?.communications !== undefined,
+  })
+  const actions = useMemo(() => paletteActions(session, startChat), [session])
+  const rail = collapsed || narrow
+  const darwin = isDarwin()
+
+  useShortcut('find', () => {
+    if (overlay === 'search') searchField.current?.focus()
+    else if (globalSearch) setOverlay('search')
+  })
+  useShortcut('new', () => setOverlay(overlay === 'palette' ? null : 'palette'))
+  useShortcut('vyn-ai', () => {
+    if (!hinted) return
+    setOverlay(null)
+    openAssistant()
+  })
+
+  return (
+    <TooltipGroup>
+      <div className={styles.shell}>
+        <Sidebar
+          rail={rail}
+          brand={!darwin}
+          entries={entries}
+          onToggle={toggleSidebar}
+          onAssistant={hinted ? openAssistant : undefined}
+        />
+        <div className={styles.workspace}>
+          <TopBar
+            session={session}
+            path={path}
+            onToggleSidebar={rail || darwin ? toggleSidebar : undefined}
+            onSearch={globalSearch ? () => setOverlay('search') : undefined}
+            onLogout={onLogout}
+          />
+          <PageArea path={path}>{children}</PageArea>
+        </div>
+      </div>
+      <GlobalSearch ref={searchField} open={overlay === 'search'} onClose={() => setOverlay(null)} />
+      <CommandPalette open={overlay === 'palette'} actions={actions} onClose={() => setOverlay(null)} />
+    </TooltipGroup>
+  )
+}
+
+const PageArea = ({ path, children }: { path: string; children: ReactNode }) => {
+  const area = useRef<HTMLElement>(null)
+  const place = pageBehind(path)
+  const heading = pageHeading(path)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page begins at its top
+  useLayoutEffect(() => {
+    if (area.current) area.current.scrollTop = 0
+  }, [place])
+
+  return (
+    <main ref={area} className={styles.page} data-fills={isAssistantPath(path) || undefined}>
+      {heading && (
+        <header className={styles.heading}>
+          <p className={styles.eyebrow}>Orvanta</p>
+          <h1>{heading[0]}</h1>
+          <p>{heading[1]}</p>
+        </header>
+      )}
+      {children}
+    </main>
+  )
+}

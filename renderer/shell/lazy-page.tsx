@@ -1,0 +1,37 @@
+import { type ComponentType, useEffect, useState } from 'react'
+import { PageLoader } from '../kit/index.ts'
+
+/**
+ * A page that is loaded when it is first shown, and drawn at once from then on. A failed load reaches the error
+ * boundary; showing the page again tries again.
+ */
+export const lazyPage = <Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+  Loading: ComponentType = PageLoader,
+): ComponentType<Props> => {
+  let Page: ComponentType<Props> | undefined
+
+  return props => {
+    const [ready, setReady] = useState(Page !== undefined)
+    const [failure, setFailure] = useState<{ reason: unknown }>()
+
+    useEffect(() => {
+      let shown = true
+      const prepare = async () => {
+        try {
+          Page ??= await load()
+          if (shown) setReady(true)
+        } catch (reason) {
+          if (shown) setFailure({ reason })
+        }
+      }
+      void prepare()
+      return () => {
+        shown = false
+      }
+    }, [])
+
+    if (failure) throw failure.reason
+    return ready && Page ? <Page {...props} /> : <Loading />
+  }
+}

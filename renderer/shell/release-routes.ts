@@ -1,0 +1,251 @@
+// The paths that name a record or an editor, and which paths an account may open.
+
+import { hasControlCharacters } from '../../shared/checks.ts'
+import { type ContactKind, contactKinds } from '../../shared/contact-access.ts'
+import {
+  type DetailDomain,
+  detailDomains,
+  releaseContactAccess,
+  releaseDashboardAccess,
+  releaseDetailAccess,
+  releaseExpenseAccess,
+  releaseInventoryAccess,
+  releaseProjectAccess,
+  releasePurchaseAccess,
+  releaseSalesAccess,
+  releaseSettingsAccess,
+  releaseWalletAccess,
+} from './access-rules.ts'
+import { type BuildCapability, releaseCapabilities } from './release-capabilities.ts'
+
+// Words that stand for a page where an id could stand.
+export const contactReservedDetailIds: ReadonlySet<string> = new Set(['new'])
+export const expenseReservedDetailIds: ReadonlySet<string> = new Set(['new'])
+export const productReservedDetailIds: ReadonlySet<string> = new Set(['new', 'products'])
+export const salesInvoiceReservedDetailIds: ReadonlySet<string> = new Set(['new', 'invoices', 'reports'])
+export const reservedDetailIds: ReadonlySet<string> = new Set([
+  'new',
+  'invoices',
+  'products',
+  'customers',
+  'suppliers',
+  'reports',
+])
+export const walletReservedDetailIds: ReadonlySet<string> = new Set([
+  'statement',
+  'borrow',
+  'send',
+  'receive',
+  'pay',
+  'transfer',
+  'workspace',
+  'accounts',
+  'transactions',
+])
+
+export const salesReportRoutes = ['/sales/reports/products', '/sales/reports/salespeople'] as const
+
+export const isSalesReportRoute = (path: string): boolean => salesReportRoutes.some(route => route === path)
+
+const decoded = (encoded: string): string | null => {
+  try {
+    return decodeURIComponent(encoded)
+  } catch {
+    return null
+  }
+}
+
+/** Whether what stands in a path cannot be the id of a record there. */
+export const isReservedRouteId = (encodedId: string, reserved: ReadonlySet<string>): boolean => {
+  const id = decoded(encodedId)
+  return !id || id !== id.trim() || id.length > 140 || hasControlCharacters(id) || reserved.has(id.toLowerCase())
+}
+
+/** The parts of a path that a pattern names, when the build has the feature. */
+const parts = (feature: BuildCapability, pattern: RegExp, path: string) =>
+  releaseCapabilities[feature] ? pattern.exec(path)?.groups : undefined
+
+const contactKind = (text: string | undefined) => contactKinds.find(kind => kind === text)
+
+export interface ContactDetailRoute {
+  kind: ContactKind
+  encodedId: string
+  fullPage?: true
+}
+
+export const matchReleaseContactDetailRoute = (path: string): ContactDetailRoute | null => {
+  const found = parts('contactsReadOnly', /^\/contacts\/(?<kind>[^/]+)\/(?<id>[^/]+)(?<full>\/full)?$/, path)
+  const kind = contactKind(found?.kind)
+  if (!found?.id || !kind || isReservedRouteId(found.id, contactReservedDetailIds)) return null
+  return { kind, encodedId: found.id, ...(found.full && { fullPage: true }) }
+}
+
+export type EditorRoute = { mode: 'create' } | { mode: 'edit'; encodedId: string }
+
+const editRoute = (
+  feature: BuildCapability,
+  pattern: RegExp,
+  path: string,
+  reserved: ReadonlySet<string>,
+): { mode: 'edit'; encodedId: string } | null => {
+  const id = parts(feature, pattern, path)?.id
+  return id && !isReservedRouteId(id, reserved) ? { mode: 'edit', encodedId: id } : null
+}
+
+export type ContactComposerRoute = { kind: ContactKind } & EditorRoute
+
+export const matchReleaseContactComposerRoute = (path: string): ContactComposerRoute | null => {
+  const kind = contactKind(path.split('/')[2])
+  if (!kind) return null
+  if (path === `/contacts/${kind}/new` && releaseCapabilities.contactsCreate) return { kind, mode: 'create' }
+  const edit = editRoute('contactsEdit', /^\/contacts\/[^/]+\/(?<id>[^/]+)\/edit$/, path, contactReservedDetailIds)
+  return edit && { kind, ...edit }
+}
+
+export const matchReleaseProductComposerRoute = (path: string): EditorRoute | null => {
+  if (path === '/inventory/new') return releaseCapabilities.inventoryProductsCreate ? { mode: 'create' } : null
+  return editRoute('inventoryProductsEdit', /^\/inventory\/(?<id>[^/]+)\/edit$/, path, productReservedDetailIds)
+}
+
+export const matchReleaseExpenseComposerRoute = (path: string): EditorRoute | null => {
+  if (path === '/expenses/new') return releaseCapabilities.expensesDrafts ? { mode: 'create' } : null
+  return editRoute('expensesDrafts', /^\/expenses\/(?<id>[^/]+)\/edit$/, path, expenseReservedDetailIds)
+}
+
+export type SalesInvoiceComposerRoute =
+  { mode: 'create'; encodedCustomerId?: string } | { mode: 'edit'; encodedId: string }
+
+export const matchReleaseSalesInvoiceComposerRoute = (path: string): SalesInvoiceComposerRoute | null => {
+  if (path === '/sales/new') return releaseCapabilities.salesInvoiceCreate ? { mode: 'create' } : null
+  const customer = parts('salesInvoiceCreate', /^\/sales\/new\/customer\/(?<id>[^/?#]+)$/, path)?.id
+  if (customer && !isReservedRouteId(customer, contactReservedDetailIds)) {
+    return { mode: 'create', encodedCustomerId: customer }
+  }
+  return editRoute('salesInvoiceEdit', /^\/sales\/(?<id>[^/]+)\/edit$/, path, salesInvoiceReservedDetailIds)
+}
+
+export const matchReleaseProjectTaskBoardRoute = (path: string): { encodedId: string } | null => {
+  const id = parts('projectsTaskBoard', /^\/projects\/(?<id>[^/]+)\/tasks$/, path)?.id
+  return id && !isReservedRouteId(id, reservedDetailIds) ? { encodedId: id } : null
+}
+
+/** Contacts have a route of their own. */
+export type RecordDomain = Exclude<DetailDomain, 'contacts'>
+
+export interface DetailRoute {
+  domain: RecordDomain
+  encodedId: string
+  fullPage: boolean
+}
+
+export const matchReleaseDetailRoute = (path: string): DetailRoute | null => {
+  const found = parts('recordDetail', /^\/(?<domain>[^/]+)\/(?<id>[^/]+)(?<full>\/full)?$/, path)
+  const domain = detailDomains.find(name => name === found?.domain)
+  if (!found?.id || !domain || domain === 'contacts') return null
+  const fullPage = found.full !== undefined
+  if (fullPage && domain !== 'inventory') return null
+  // A company may have any name.
+  if (domain !== 'settings' && isReservedRouteId(found.id, reservedDetailIds)) return null
+  if (domain === 'wallet' && isReservedRouteId(found.id, walletReservedDetailIds)) return null
+  return { domain, encodedId: found.id, fullPage }
+}
+
+type Permissions = readonly string[]
+
+const pages: Record<string, { feature: BuildCapability; access?: (permissions: Permissions) => boolean }> = {
+  '/': { feature: 'dashboard', access: releaseDashboardAccess },
+  '/activity': { feature: 'activity', access: releaseDashboardAccess },
+  '/files': { feature: 'files' },
+  '/sales': { feature: 'salesInvoiceList', access: releaseSalesAccess },
+  '/sales/invoices': { feature: 'salesInvoiceList', access: releaseSalesAccess },
+  '/sales/reports/products': { feature: 'salesReports', access: releaseSalesAccess },
+  '/sales/reports/salespeople': { feature: 'salesReports', access: releaseSalesAccess },
+  '/purchases': { feature: 'purchasesReadOnly', access: releasePurchaseAccess },
+  '/purchases/invoices': { feature: 'purchasesReadOnly', access: releasePurchaseAccess },
+  '/inventory': { feature: 'inventoryReadOnly', access: held => releaseInventoryAccess(held).directory },
+  '/inventory/products': { feature: 'inventoryReadOnly', access: held => releaseInventoryAccess(held).directory },
+  '/inventory/products/archive': {
+    feature: 'inventoryReadOnly',
+    access: held => releaseInventoryAccess(held).directory,
+  },
+  '/expenses': { feature: 'expensesReadOnly', access: releaseExpenseAccess },
+  '/projects': { feature: 'projectsReadOnly', access: releaseProjectAccess },
+  '/wallet': { feature: 'walletReadOnly', access: releaseWalletAccess },
+  '/settings': { feature: 'settingsReadOnly', access: releaseSettingsAccess },
+  '/contacts': { feature: 'contactsReadOnly', access: held => releaseContactAccess(held).directory },
+  '/contacts/customers': { feature: 'contactsReadOnly', access: held => releaseContactAccess(held).customers },
+  '/contacts/suppliers': { feature: 'contactsReadOnly', access: held => releaseContactAccess(held).suppliers },
+  '/contacts/suppliers/archive': { feature: 'contactsReadOnly', access: held => releaseContactAccess(held).suppliers },
+}
+
+const kindAccess = (kind: ContactKind) => (permissions: Permissions) =>
+  releaseContactAccess(permissions)[kind === 'customer' ? 'customers' : 'suppliers']
+
+/**
+ * What the route of a record or an editor asks of the permissions; null when the path is no such route. Records come
+ * first: a search asks about a thousand of them between two keys.
+ */
+const patternAccess = (path: string): ((permissions: Permissions) => boolean) | null => {
+  const detail = matchReleaseDetailRoute(path)
+  if (detail) return permissions => releaseDetailAccess(detail.domain, permissions)
+  const contact = matchReleaseContactDetailRoute(path) ?? matchReleaseContactComposerRoute(path)
+  if (contact) return kindAccess(contact.kind)
+  if (matchReleaseExpenseComposerRoute(path)) return releaseExpenseAccess
+  if (matchReleaseSalesInvoiceComposerRoute(path)) return releaseSalesAccess
+  if (matchReleaseProductComposerRoute(path)) return permissions => releaseInventoryAccess(permissions).directory
+  return matchReleaseProjectTaskBoardRoute(path) && releaseProjectAccess
+}
+
+/** Whether a path is a page of this build and, with permissions, whether they open it. */
+export const isReleaseRoute = (path: string, permissions?: Permissions): boolean => {
+  const page = Object.hasOwn(pages, path) ? pages[path] : undefined
+  if (page) return releaseCapabilities[page.feature] && (!permissions || !page.access || page.access(permissions))
+  const access = patternAccess(path)
+  return access !== null && (!permissions || access(permissions))
+}
+
+export const notificationDomains: Readonly<Record<string, DetailDomain>> = {
+  'Sales Invoice': 'sales',
+  'Purchase Invoice': 'purchases',
+  Item: 'inventory',
+  Customer: 'contacts',
+  Supplier: 'contacts',
+  'Expense Claim': 'expenses',
+  Project: 'projects',
+  'Payment Entry': 'wallet',
+  Company: 'settings',
+}
+
+const domainOf = (doctype: string) =>
+  Object.hasOwn(notificationDomains, doctype) ? notificationDomains[doctype] : undefined
+
+const encoded = (id: string): string | null => {
+  try {
+    return encodeURIComponent(id)
+  } catch {
+    // A text that breaks off within a character can be no id.
+    return null
+  }
+}
+
+/** Where the document of a live event is shown, if the account may see it. */
+export const releaseNotificationRoute = (
+  doctype: string,
+  document: string | undefined,
+  permissions: Permissions,
+): string | null => {
+  const domain = domainOf(doctype)
+  const id = document && encoded(document)
+  if (!domain || !id) return null
+  const route = domain === 'contacts' ? `/contacts/${doctype.toLowerCase()}/${id}` : `/${domain}/${id}`
+  return isReleaseRoute(route, permissions) ? route : null
+}
+
+/** Where a result of the global search is shown, if the account may see it. */
+export const releaseSearchRoute = (
+  { doctype, domain, id }: { doctype: string; domain: string; id: string },
+  permissions: Permissions,
+): string | null =>
+  domainOf(doctype) !== undefined && domainOf(doctype) === domain
+    ? releaseNotificationRoute(doctype, id, permissions)
+    : null

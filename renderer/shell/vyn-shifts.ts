@@ -1,0 +1,43 @@
+import { useEffect, useState } from 'react'
+import type { RendererSession } from '../../shared/session.ts'
+import type { VynShift } from '../../shared/shifts.ts'
+import { desktopBridge } from '../desktop-bridge.ts'
+import { useAppStore } from './app-store.ts'
+import { sessionHasVynShifts } from './vyn-shift-labels.ts'
+
+/** Loads the shifts of the current session, and drops a chosen shift that is not among them. */
+export const useVynShifts = (): { shifts: VynShift[]; loaded: boolean } => {
+  const session = useAppStore(state => state.session)
+  const shifts = useAppStore(state => state.shifts)
+  const chosen = useAppStore(state => state.filters.shift)
+  const [loadedFor, setLoadedFor] = useState<{ session: RendererSession | null }>()
+  const loaded = loadedFor?.session === session
+
+  useEffect(() => {
+    const { setShifts } = useAppStore.getState()
+    const read = sessionHasVynShifts(session) ? desktopBridge()?.vyn?.shifts : undefined
+    if (!read) {
+      if (useAppStore.getState().shifts.length > 0) setShifts([])
+      setLoadedFor({ session })
+      return
+    }
+    let current = true
+    const finish = (answer: unknown) => {
+      if (!current) return
+      setShifts(Array.isArray(answer) ? answer : [])
+      setLoadedFor({ session })
+    }
+    read().then(finish, () => finish([]))
+    return () => {
+      current = false
+    }
+  }, [session])
+
+  useEffect(() => {
+    if (chosen === undefined) return
+    const gone = !sessionHasVynShifts(session) || (loaded && !shifts.some(({ id }) => id === chosen))
+    if (gone) useAppStore.getState().setFilters({ shift: undefined })
+  }, [chosen, session, shifts, loaded])
+
+  return { shifts, loaded }
+}

@@ -1,0 +1,87 @@
+// The switches that an ERPNext server sets for an account while the application runs, asked once for each session.
+
+import { useEffect } from 'react'
+import { fields } from '../../shared/checks.ts'
+import { desktopMobilePath } from '../../shared/endpoint-policy.ts'
+import type { RendererSession } from '../../shared/session.ts'
+import { desktopBridge } from '../desktop-bridge.ts'
+import { useAppStore, type WorkspaceCapabilities } from './app-store.ts'
+
+export const WORKSPACE_CAPABILITIES_PATH = desktopMobilePath('capabilities')
+const MAX_REASON = 300
+export const FILES_OFF_REASON = 'Your administrator has not enabled workspace files for your account.'
+
+export const sessionHasWorkspaceCapabilities = (session: RendererSession | null): boolean =>
+  session !== null && session.backend !== 'vyn'
+
+const normalizeSwitch = (value: unknown): { enabled: boolean; reason?: string } => {
+  const { enabled, reason } = fields(value)
+  if (enabled !== false && enabled !== 0) return { enabled: true }
+  const text = typeof reason === 'string' ? reason.trim().slice(0, MAX_REASON) : ''
+  return text ? { enabled: false, reason: text } : { enabled: false }
+}
+
+/** Everything counts as on that the server doesn't switch off. */
+export const normalizeWorkspaceCapabilities = (raw: unknown): WorkspaceCapabilities => ({
+  files: normalizeSwitch(fields(raw).files),
+})
+
+/** Null after a failed request. What belongs to an earlier session is dropped. */
+export const publishWorkspaceCapabilities = (
+  session: RendererSession,
+  capabilities: WorkspaceCapabilities | null,
+): void => {
+  const store = useAppStore.getState()
+  if (store.session === session) store.setWorkspaceCapabilities(session, capabilities)
+}
+
+/** Called when the server refuses workspace files that it had not switched off before. */
+export const publishWorkspaceFilesOff = (session: RendererSession, reason: string): void => {
+  const held = useAppStore.getState().workspaceCapabilities
+  publishWorkspaceCapabilities(session, {
+    ...(held.session === session && held.capabilities),
+    files: { enabled: false, reason: reason.trim().slice(0, MAX_REASON) || FILES_OFF_REASON },
+  })
+}
+
+let running: { session: RendererSession; done: Promise<void> } | null = null
+
+/** Never fails: a failure is published as such. Callers of the same session share one request. */
+export const loadWorkspaceCapabilities = (session: RendererSession): Promise<void> => {
+  const bridge = desktopBridge()
+  if (!bridge) return Promise.resolve()
+  if (running?.session === session) return running.done
+
+  const load = async () => {
+    let capabilities: WorkspaceCapabilities | null = null
+    try {
+      const answer = await bridge.api({ method: 'GET', path: WORKSPACE_CAPABILITIES_PATH })
+      capabilities = normalizeWorkspaceCapabilities(answer)
+    } catch {
+      // Without the switches the build's own features hold.
+    }
+    if (running === request) running = null
+    publishWorkspaceCapabilities(session, capabilities)
+  }
+  const request = { session, done: Promise.resolve().then(load) }
+  running = request
+  return request.done
+}
+
+export interface WorkspaceAnswer {
+  capabilities: WorkspaceCapabilities | null
+  resolved: boolean
+}
+
+export const useWorkspaceCapabilities = (wanted = true): WorkspaceAnswer => {
+  const session = useAppStore(state => state.session)
+  const held = useAppStore(state => state.workspaceCapabilities)
+  const applies = wanted && sessionHasWorkspaceCapabilities(session)
+  const resolved = !applies || held.session === session
+
+  useEffect(() => {
+    if (!resolved && session) void loadWorkspaceCapabilities(session)
+  }, [resolved, session])
+
+  return { capabilities: applies && resolved ? held.capabilities : null, resolved }
+}

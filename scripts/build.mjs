@@ -1,0 +1,142 @@
+// Builds into dist/ what has changed since the last build. `node scripts/build.mjs [part ...]` builds only those parts.
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = resolve(fileURLToPath(import.meta.url), '../..')
+
+/** A program for Node.js with its libraries inside: one file to load instead of hundreds. */
+const program = entries => ({
+  ssr: { noExternal: true },
+  build: {
+    ssr: true,
+    target: 'node20',
+    sourcemap: true,
+    rolldownOptions: {
+      input: entries,
+      // Only tests load it, and they have it.
+      external: ['puppeteer-core'],
+      output: {
+        format: 'es',
+        entryFileNames: '[name].js',
+        // Names stay readable in stack traces; what Node.js has to read before it can start halves.
+        minify: { compress: false, mangle: false, codegen: { removeWhitespace: true } },
+      },
+    },
+  },
+})
+
+/** A script that is put into a page and leaves one global behind. */
+const pageScript = (entry, name, fileName) => ({
+  define: { 'process.env.NODE_ENV': '"production"' },
+  build: {
+    target: 'chrome130',
+    minify: false,
+    lib: { entry, formats: ['iife'], name, fileName: () => fileName },
+  },
+})
+
+const parts = {
+  main: {
+    from: ['main', 'platform', 'shared'],
+    configs: [program({ main: 'main/core/main.ts' })],
+  },
+  renderer: { from: ['renderer', 'bridge', 'shared', 'vite.config.ts'], configs: [{ configFile: 'vite.config.ts' }] },
+  bridge: {
+    from: ['bridge', 'platform', 'shared'],
+    configs: [
+      pageScript('bridge/index.ts', 'orvantaBridge', 'bridge.js'),
+      pageScript('platform/linux/page/index.ts', 'orvantaShell', 'shell.js'),
+    ],
+  },
+  'local-services': {
+    from: ['local-services'],
+    configs: [program({ index: 'local-services/index.ts' })],
+  },
+  bench: {
+    onRequest: true,
+    from: ['bench', 'e2e', 'main', 'platform', 'shared', 'local-services'],
+    configs: [program({ index: 'bench/index.ts' })],
+  },
+}
+
+const isTest = name => /\.(test|e2e)\.tsx?$/.test(name)
+
+/** Goes by content, since a fresh checkout gives every file a new time. */
+const fingerprint = async from => {
+  const hash = createHash('sha256')
+  const add = async path => {
+    hash.update(`${path}\0`).update(await readFile(join(root, path)))
+  }
+  for (const path of [...from, 'package-lock.json', 'scripts/build.mjs']) {
+    if (/\.\w+$/.test(path)) {
+      await add(path)
+      continue
+    }
+    const entries = await readdir(join(root, path), { recursive: true, withFileTypes: true })
+    const files = entries.filter(entry => entry.isFile() && !isTest(entry.name))
+    for (const file of files.map(entry => join(entry.parentPath, entry.name).slice(root.length + 1)).sort())
+      await add(file)
+  }
+  return hash.digest('hex')
+}
+
+const buildPart = async (build, name, { from, configs }) => {
+  const target = join(root, 'dist', name)
+  const stamp = join(root, '.cache/build', name)
+  const print = await fingerprint(from)
+  const last = await readFile(stamp, 'utf8').catch(() => '')
+  if (last === print && existsSync(target)) return false
+  // Built beside and then moved, so that an application that starts meanwhile never finds half of it.
+  const beside = join(root, 'dist', `.${name}-${process.pid}`)
+  try {
+    for (const config of configs)
+      await build({
+        configFile: false,
+        root: config.configFile ? undefined : root,
+        logLevel: 'warn',
+        ...config,
+        build: { ...config.build, outDir: beside, emptyOutDir: false },
+      })
+    await rm(target, { recursive: true, force: true })
+    await rename(beside, target)
+  } finally {
+    await rm(beside, { recursive: true, force: true })
+  }
+  await mkdir(join(root, '.cache/build'), { recursive: true })
+  await writeFile(stamp, print)
+  return true
+}
+
+/** Answers the names of the parts that had to be built. */
+export const buildAll = async (names = Object.keys(parts).filter(name => !parts[name].onRequest)) => {
+  process.chdir(root)
+  process.env.NODE_ENV = 'production'
+  const { build } = await import('vite')
+  const results = await Promise.allSettled(
+    names.map(async name => {
+      if (!parts[name]) throw new Error(`There is no part "${name}". Parts: ${Object.keys(parts).join(', ')}`)
+      return (await buildPart(build, name, parts[name])) ? name : null
+    }),
+  )
+  const failures = results.flatMap((result, at) =>
+    result.status === 'rejected' ? [`${names[at]}: ${result.reason?.message ?? result.reason}`] : [],
+  )
+  if (failures.length > 0) throw new Error(`The build failed.\n${failures.join('\n')}`)
+  return results.flatMap(result => result.value ?? [])
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const begun = performance.now()
+  try {
+    const names = process.argv.slice(2)
+    const built = await buildAll(names.length > 0 ? names : undefined)
+    const seconds = ((performance.now() - begun) / 1000).toFixed(1)
+    console.log(built.length > 0 ? `Built ${built.join(', ')} in ${seconds} s.` : 'The build is up to date.')
+  } catch (failure) {
+    console.error(failure.message)
+    process.exitCode = 1
+  }
+}

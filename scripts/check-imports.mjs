@@ -1,0 +1,95 @@
+// Who may import whom. Imports go one way, and a feature is entered through its index.ts alone.
+import { readdir, readFile } from 'node:fs/promises'
+import { dirname, join, posix, relative, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { parseSync } from 'vite'
+
+/** For each folder the paths (or their beginnings) that it may import besides its own. */
+const allowed = {
+  shared: [],
+  platform: ['shared/'],
+  bridge: ['shared/', 'platform/page.ts'],
+  main: ['shared/', 'platform/index.ts'],
+  renderer: ['shared/', 'bridge/'],
+  'local-services': [],
+}
+
+/** Folders whose own folders are features. */
+const withFeatures = ['main', 'renderer']
+
+/** Start-up knows every feature, and its entry alone chooses the platform. */
+const entry = 'main/core/main.ts'
+const startUp = [entry, 'main/core/start.ts', 'renderer/main.tsx']
+
+/** Tests, and what several of them share. */
+const isTest = path =>
+  /\.(test|e2e)\.tsx?$|\/(scripted-[^/]+|[^/]+-scripted|local-pos|local-site|manual-clock)\.ts$/.test(path)
+const featureOf = path => path.split('/').slice(0, 2).join('/')
+
+/**
+ * What is wrong with one import, or null. Both paths begin at the project's folder.
+ * @param {{ from: string, to: string, typeOnly: boolean }} link
+ */
+export const fault = ({ from, to, typeOnly }) => {
+  const [folder] = from.split('/')
+  const [target] = to.split('/')
+  const rules = allowed[folder]
+  if (!rules) return null
+  if (isTest(to) && !isTest(from)) return `${to} is for tests alone`
+  if (folder !== target) {
+    if (isTest(from) && folder !== 'local-services') return null
+    if (from === entry && target === 'platform') return null
+    if (!rules.some(rule => to.startsWith(rule))) return `${folder}/ must not import ${to}`
+    if (target === 'bridge' && !typeOnly) return 'renderer/ may import only types of the bridge'
+    return null
+  }
+  if (!withFeatures.includes(folder) || featureOf(from) === featureOf(to)) return null
+  // What lies beside the features (styles, pictures) is no feature.
+  if (!/\.tsx?$/.test(to) || to.split('/').length < 3) return null
+  if (to === `${featureOf(to)}/index.ts`) {
+    const upwards = folder === 'main' && featureOf(from) === 'main/core'
+    return upwards && !startUp.includes(from) && !isTest(from) ? `only start-up may import ${to} into the core` : null
+  }
+  return startUp.includes(from) || isTest(from) ? null : `${to} is inside a feature: import its index.ts`
+}
+
+const importsOf = (path, text) => {
+  const { module } = parseSync(path, text)
+  const typeOnly = entries => entries.length > 0 && entries.every(entry => entry.isType)
+  return [
+    ...module.staticImports.map(found => ({ name: found.moduleRequest.value, typeOnly: typeOnly(found.entries) })),
+    ...module.staticExports.flatMap(({ entries }) =>
+      entries.flatMap(found =>
+        found.moduleRequest ? { name: found.moduleRequest.value, typeOnly: found.isType } : [],
+      ),
+    ),
+    ...module.dynamicImports.map(({ moduleRequest: { start, end } }) => ({
+      name: text.slice(start + 1, end - 1),
+      typeOnly: false,
+    })),
+  ]
+}
+
+/** Every fault of one file's text, as a line for the reader. */
+export const faultsOf = (path, text) =>
+  importsOf(path, text)
+    .filter(({ name }) => name.startsWith('.'))
+    .map(({ name, typeOnly }) => {
+      const to = posix.join(dirname(path), name.replace(/\?.*$/, ''))
+      return fault({ from: path, to, typeOnly })
+    })
+    .flatMap(found => (found ? `${path}: ${found}` : []))
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const root = resolve(fileURLToPath(import.meta.url), '../..')
+  const faults = []
+  for (const folder of Object.keys(allowed)) {
+    for (const found of await readdir(join(root, folder), { recursive: true, withFileTypes: true })) {
+      if (!found.isFile() || !/\.tsx?$/.test(found.name)) continue
+      const path = join(found.parentPath, found.name)
+      faults.push(...faultsOf(relative(root, path), await readFile(path, 'utf8')))
+    }
+  }
+  for (const line of faults) console.error(line)
+  if (faults.length > 0) process.exitCode = 1
+}

@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest'
+import { faultsOf } from './check-imports.mjs'
+
+it.each([
+  ['shared/a.ts', "import { b } from './b.ts'", true],
+  ['shared/a.ts', "import { b } from '../main/core/index.ts'", false],
+  ['main/files/a.ts', "import { b } from '../core/index.ts'", true],
+  ['main/files/a.ts', "export { b } from '../session/broker.ts'", false],
+  ['main/files/a.ts', "const b = await import('../../platform/linux/index.ts')", false],
+  ['main/files/a.test.ts', "import { b } from '../../platform/memory/index.ts'", true],
+  ['main/files/scripted-a.ts', "import { b } from '../core/manual-clock.ts'", true],
+  ['main/files/a.ts', "import { b } from './scripted-a.ts'", false],
+  ['main/core/main.ts', "import { b } from '../../platform/linux/index.ts'", true],
+  ['main/core/requests.ts', "import { b } from '../session/index.ts'", false],
+  ['main/core/start.ts', "import { b } from '../session/index.ts'", true],
+  ['renderer/sales/a.tsx', "import type { B } from '../../bridge/index.ts'", true],
+  ['renderer/sales/a.tsx', "import { type B, c } from '../../bridge/index.ts'", false],
+  ['renderer/sales/a.tsx', "import { b } from '../kit/button.tsx'", false],
+  ['renderer/sales/a.tsx', "import '../styles/base.css'", true],
+  ['local-services/a.ts', "import { b } from '../shared/session.ts'", false],
+])('%s: %s', (path, text, fine) => {
+  expect(faultsOf(path, text)).toHaveLength(fine ? 0 : 1)
+})

@@ -1,0 +1,105 @@
+// Makes a machine ready that has only Node.js and npm: the packages of npm and the system's programs.
+// Nothing here may import a package, since there may be none yet.
+import { spawnSync } from 'node:child_process'
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
+import { delimiter, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = resolve(fileURLToPath(import.meta.url), '../..')
+
+export const findProgram = (...names) => {
+  for (const name of names) {
+    for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+      const path = join(folder, name)
+      try {
+        accessSync(path, constants.X_OK)
+        return path
+      } catch {
+        // Not in this folder.
+      }
+    }
+  }
+  return null
+}
+
+const isThere = ({ programs = [], file }) => (file ? existsSync(file) : findProgram(...programs) !== null)
+
+const browser = {
+  programs: ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable'],
+  package: 'chromium',
+}
+const forSession = [
+  { programs: ['dbus-daemon'], package: 'dbus' },
+  { programs: ['gnome-keyring-daemon'], package: 'gnome-keyring' },
+]
+const forDisplay = [
+  { programs: ['Xvfb'], package: 'xvfb' },
+  { programs: ['openbox'], package: 'openbox' },
+  { programs: ['xdg-open'], package: 'xdg-utils' },
+]
+
+/** A desktop brings its own file dialogs. */
+const forUser = [{ programs: ['zenity'], package: 'zenity' }]
+/** Play the desktop's services. */
+const forTests = [{ file: '/usr/lib/python3/dist-packages/dbusmock/__init__.py', package: 'python3-dbusmock' }]
+
+const run = (command, args) =>
+  spawnSync(command, args, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] }).status === 0
+
+const versions = path => {
+  try {
+    return JSON.parse(readFileSync(join(root, path), 'utf8')).packages
+  } catch {
+    return null
+  }
+}
+
+/** npm leaves a list of what it installed; a package of the lock file that is absent there is missing. */
+const packagesComplete = () => {
+  const installed = versions('node_modules/.package-lock.json')
+  return (
+    installed !== null &&
+    Object.entries(versions('package-lock.json')).every(
+      ([path, wanted]) => path === '' || wanted.optional || installed[path]?.version === wanted.version,
+    )
+  )
+}
+
+const installPackages = () => {
+  if (packagesComplete()) return
+  console.log('Installing the packages of npm …')
+  if (!run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund']))
+    throw new Error('npm could not install the packages.')
+}
+
+const installPrograms = wanted => {
+  const missing = wanted.filter(needed => !isThere(needed)).map(found => found.package)
+  if (missing.length === 0) return
+  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing]
+  const asRoot = process.getuid?.() === 0
+  const command = `${asRoot ? '' : 'sudo '}apt-get update && ${asRoot ? '' : 'sudo '}${install.join(' ')}`
+  const maySudo = !asRoot && findProgram('sudo') && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0
+  if (!findProgram('apt-get')) throw new Error(`Please install these programs, then try again: ${missing.join(', ')}`)
+  if (!asRoot && !maySudo)
+    throw new Error(`Some programs are missing. Please run this, then try again:\n\n  ${command}\n`)
+  console.log(`Installing ${missing.join(', ')} …`)
+  const apt = args => {
+    const quiet = ['env', 'DEBIAN_FRONTEND=noninteractive', ...args, '-qq']
+    return asRoot ? run('env', quiet.slice(1)) : run('sudo', ['-n', ...quiet])
+  }
+  apt(['apt-get', 'update'])
+  if (!apt(install)) throw new Error(`The programs could not be installed. The command was:\n\n  ${command}\n`)
+}
+
+/** @param {{ display?: boolean, session?: boolean, user?: boolean, tests?: boolean }} needs What is wanted beside the browser. */
+export const setUp = ({ display, session, user, tests }) => {
+  if (process.platform !== 'linux') throw new Error('Orvanta runs on Linux for now.')
+  installPrograms([
+    browser,
+    ...(session ? forSession : []),
+    ...(display ? forDisplay : []),
+    ...(user ? forUser : []),
+    ...(tests ? forTests : []),
+  ])
+  installPackages()
+}

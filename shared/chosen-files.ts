@@ -1,0 +1,13 @@
+// Files that the user picks in a dialog of the system, for screens that can't reach the disk.
+
+/** A finished export, and the name under which the dialog offers to save it. */
+export interface SaveFileRequest {
+  filename?: string
+  content: string
+}
+
+export interface ProductMediaSelection {
+  name: string
+  mimeType: string
+  dataBase64: string
+}

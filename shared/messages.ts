@@ -1,0 +1,104 @@
+// What each message carries, beside its name in channels.ts. A message that is not listed carries `unknown`
+// until the feature that owns it describes it here.
+
+import type {
+  AccountDeletionIdentityCheck,
+  AccountDeletionReauthentication,
+  AccountDeletionResult,
+  AccountDeletionSubmitInput,
+  AccountDeletionWorkflow,
+} from './account-deletion.ts'
+import type { RendererApiRequest } from './api-request.ts'
+import type { EventKey, OneWayKey, RequestKey } from './channels.ts'
+import type { ProductMediaSelection, SaveFileRequest } from './chosen-files.ts'
+import type { DesktopConfig } from './config.ts'
+import type { CachedDashboardSnapshot, DashboardFilters, DashboardSnapshot } from './dashboard.ts'
+import type { DocumentPdfInput, DocumentPdfOptions, DocumentPdfSnapshot, DocumentPdfTarget } from './document-pdf.ts'
+import type { BackgroundAiNavigation, DocumentReviewTarget, PendingVoiceShortcut } from './opened-targets.ts'
+import type { OrvantaEvent, RealtimeStatus } from './realtime.ts'
+import type {
+  BrowserSignIn,
+  LoginRequest,
+  LoginResult,
+  QrHandleRequest,
+  QrRequest,
+  QrSignInChallenge,
+  RendererSession,
+  TwoFactorChallenge,
+  TwoFactorCode,
+  TwoFactorResend,
+} from './session.ts'
+import type { VynShift } from './shifts.ts'
+import type { ShortcutCommand } from './shortcuts.ts'
+import type { UpdateState } from './updates.ts'
+
+/** `asks` is what the screens send, `gets` what they receive. `void` means that no value is sent. */
+export interface RequestTypes {
+  config: { asks: void; gets: DesktopConfig }
+  sessionRestore: { asks: void; gets: RendererSession | null }
+  sessionLogin: { asks: LoginRequest; gets: LoginResult }
+  sessionTwoFactorVerify: { asks: TwoFactorCode; gets: RendererSession }
+  sessionTwoFactorResend: { asks: TwoFactorResend; gets: TwoFactorChallenge }
+  /** Asks with the challenge's handle. */
+  sessionTwoFactorCancel: { asks: string; gets: void }
+  sessionOAuth: { asks: BrowserSignIn; gets: RendererSession }
+  sessionLogout: { asks: void; gets: void }
+  accountDeletionLoad: { asks: void; gets: AccountDeletionWorkflow }
+  accountDeletionReauthenticate: { asks: AccountDeletionIdentityCheck; gets: AccountDeletionReauthentication }
+  accountDeletionSubmit: { asks: AccountDeletionSubmitInput; gets: AccountDeletionResult }
+  qrCreate: { asks: QrRequest; gets: QrSignInChallenge }
+  qrStatus: { asks: QrHandleRequest; gets: QrSignInChallenge }
+  qrFinalize: { asks: QrHandleRequest; gets: RendererSession }
+  qrCancel: { asks: QrHandleRequest; gets: void }
+  apiRequest: { asks: RendererApiRequest; gets: unknown }
+  dashboardCacheRead: { asks: DashboardFilters; gets: CachedDashboardSnapshot | null }
+  dashboardCacheWrite: { asks: DashboardSnapshot; gets: void }
+  vynShifts: { asks: void; gets: VynShift[] }
+  pdfOptions: { asks: DocumentPdfTarget; gets: DocumentPdfOptions }
+  previewPdf: { asks: DocumentPdfInput; gets: DocumentPdfSnapshot }
+  /** False when the user cancels, here and in the next two. */
+  savePdf: { asks: DocumentPdfInput; gets: boolean }
+  printDocument: { asks: DocumentPdfInput; gets: boolean }
+  saveFile: { asks: SaveFileRequest; gets: boolean }
+  /** Null when the user picks nothing. */
+  selectProductMedia: { asks: void; gets: ProductMediaSelection | null }
+  realtimeConnect: { asks: void; gets: void }
+  realtimeDisconnect: { asks: void; gets: void }
+  windowMinimize: { asks: void; gets: void }
+  windowMaximize: { asks: void; gets: void }
+  windowClose: { asks: void; gets: void }
+  appShowAbout: { asks: void; gets: void }
+  appCheckForUpdates: { asks: void; gets: void }
+  appUpdateState: { asks: void; gets: UpdateState }
+  appInstallUpdate: { asks: void; gets: void }
+  /** True once when the approvals are to be shown. */
+  approvalInboxNavigation: { asks: void; gets: boolean }
+  backgroundAiNavigation: { asks: void; gets: BackgroundAiNavigation | null }
+  vynAiDocumentNavigation: { asks: void; gets: DocumentReviewTarget | null }
+  voiceShortcutPending: { asks: void; gets: PendingVoiceShortcut | null }
+}
+
+export interface OneWayTypes {
+  voiceListenAudio: { sessionId: string; sampleRate: number; samples: Float32Array | Uint8Array }
+  liveVoiceAudio: { sessionId: string; pcm: Uint8Array }
+  approvalReviewAudio: { viewId: string; listenId: string; pcm: Uint8Array }
+}
+
+export interface EventTypes {
+  sessionUpdated: RendererSession
+  sessionExpired: void
+  appUpdateStateChanged: UpdateState
+  appShortcut: ShortcutCommand
+  realtimeStatus: RealtimeStatus
+  realtimeEvent: OrvantaEvent
+  appShowShortcuts: void
+  approvalInboxNavigate: void
+  backgroundAiNavigate: void
+  vynAiDocumentNavigate: void
+  voiceShortcutRequested: void
+}
+
+export type Asks<K extends RequestKey> = K extends keyof RequestTypes ? RequestTypes[K]['asks'] : unknown
+export type Gets<K extends RequestKey> = K extends keyof RequestTypes ? RequestTypes[K]['gets'] : unknown
+export type Signal<K extends OneWayKey> = K extends keyof OneWayTypes ? OneWayTypes[K] : unknown
+export type Payload<K extends EventKey> = K extends keyof EventTypes ? EventTypes[K] : unknown

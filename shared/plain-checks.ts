@@ -1,0 +1,45 @@
+// The tests of checks.ts that need no library. What runs before the first screen imports them from here.
+
+export type Fields = Record<string, unknown>
+
+/** A record: an object that is neither null nor a list. */
+export const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** The value when it is a record, else an empty one, so that a missing member reads as absent. */
+export const fields = (value: unknown): Fields => (isRecord(value) ? value : {})
+
+/** Every key of the record is one of these. A key without a value counts as a key. */
+export const hasOnlyKeys = (value: Fields, allowed: readonly string[]): boolean =>
+  Object.keys(value).every(key => allowed.includes(key))
+
+/** Code points 0 to 31 and 127. */
+export const hasControlCharacters = (text: string): boolean => /[\u0000-\u001f\u007f]/.test(text)
+
+/** As above, but for texts of several lines: tab, line feed and carriage return may stay. */
+export const hasControlCharactersInLines = (text: string): boolean =>
+  /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/.test(text)
+
+/** Text of 1 to `maximum` UTF-16 units that is not blank. */
+export const isNonBlankText = (value: unknown, maximum: number): value is string =>
+  typeof value === 'string' && value.length <= maximum && value.trim() !== ''
+
+/** The value when it is such a text, trimmed already and without control characters; else an empty text. */
+export const exactText = (value: unknown, maximum: number): string =>
+  isNonBlankText(value, maximum) && value === value.trim() && !hasControlCharacters(value) ? value : ''
+
+/** The value when it is a whole number from 1 to `maximum`, else 0. */
+export const boundedPositiveInteger = (value: unknown, maximum: number = Number.MAX_SAFE_INTEGER): number =>
+  typeof value === 'number' && Number.isSafeInteger(value) && value > 0 && value <= maximum ? value : 0
+
+export const allDifferent = (values: readonly unknown[]): boolean => new Set(values).size === values.length
+
+export const UUID_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
+export const UUID_V4_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
+
+/** A calendar date as YYYY-MM-DD that exists: 2026-02-30 and the year 0000 do not. */
+export const isIsoDate = (value: unknown): value is string => {
+  if (typeof value !== 'string' || !/^(?!0000)\d{4}-\d{2}-\d{2}$/.test(value)) return false
+  const time = Date.parse(`${value}T00:00:00Z`)
+  return !Number.isNaN(time) && new Date(time).toISOString().startsWith(value)
+}

@@ -1,0 +1,123 @@
+// The lists, rows and single records that both back ends answer in the same shapes.
+
+import type { ContactKind } from './contact-access.ts'
+
+export interface RecordPage<Row = RecordSummary> {
+  records: Row[]
+  /** All that match, not only those of this page. */
+  total: number
+  page: number
+  pageSize: number
+}
+
+export interface ArchiveActions {
+  canArchive: boolean
+  canRestore: boolean
+}
+
+export interface RecordSummary {
+  id: string
+  title: string
+  subtitle: string
+  /** A day, or empty. */
+  date?: string
+  status: string
+  amount?: number
+  quantity?: number
+  archived?: boolean
+  actions?: ArchiveActions
+  currency?: string
+  metadata?: Record<string, string | number>
+  /** The address of a picture. */
+  image?: string
+}
+
+export interface ContactSummary {
+  id: string
+  kind: ContactKind
+  name: string
+  email?: string
+  phone?: string
+  address?: string
+  taxId?: string
+  balance: number
+  currency: string
+  disabled: boolean
+  /** Suppliers only. */
+  archived?: boolean
+  actions?: ArchiveActions
+}
+
+export interface ContactPage extends RecordPage<ContactSummary> {
+  currency: string
+  kind: ContactKind
+}
+
+export type RecordDomain =
+  'contacts' | 'inventory' | 'sales' | 'purchases' | 'expenses' | 'wallet' | 'projects' | 'settings'
+
+export interface GlobalSearchResult {
+  id: string
+  domain: RecordDomain
+  doctype: string
+  title: string
+  subtitle: string
+}
+
+export interface RecordField {
+  field: string
+  label: string
+  value: string | number | boolean
+  type: 'Data' | 'Date' | 'Currency' | 'Float' | 'Int' | 'Check'
+  /** On "Currency" fields only. */
+  currency?: string
+}
+
+export interface RecordActions extends Partial<ArchiveActions> {
+  canEdit: boolean
+  canDelete: boolean
+  canSubmit: boolean
+  canPrint: boolean
+  canEmail?: boolean
+  canWhatsApp?: boolean
+  canRecordPayment?: boolean
+}
+
+export type LineItem = Record<string, string | number>
+
+export interface RecordDetail {
+  id: string
+  domain: RecordDomain
+  doctype: string
+  title: string
+  status: string
+  /** 0 draft, 1 submitted. */
+  docstatus?: number
+  currency: string
+  fields: RecordField[]
+  /** The keys of the first row are the columns, in their order. */
+  lineItems: LineItem[]
+  metadata?: Record<string, unknown>
+  actions: RecordActions
+}
+
+export interface PurchaseInvoiceSummary {
+  currency: string
+  paid: number
+  due: number
+  overdue: number
+  total: number
+}
+
+export interface StockMovementRow {
+  id: string
+  date: string
+  time: string
+  voucherType: string
+  voucherNo: string
+  /** The signed change. */
+  quantity: number
+  balance: number
+  valuationRate: number
+  warehouse: string
+}

@@ -1,0 +1,31 @@
+import { defineConfig } from 'vitest/config'
+
+/** Generous, since a busy machine is slow and a test that hangs is rare. */
+const testTimeout = 20_000
+const skipped = ['node_modules/**', 'dist/**', '.cache/**']
+
+// Unit tests. Those of the renderer get a document; the running application is tested by vitest.e2e.config.ts.
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'node',
+          include: ['**/*.test.{ts,mjs}'],
+          exclude: [...skipped, 'renderer/**'],
+          environment: 'node',
+          testTimeout,
+        },
+      },
+      {
+        test: {
+          name: 'screens',
+          include: ['renderer/**/*.test.{ts,tsx}'],
+          exclude: skipped,
+          environment: 'jsdom',
+          testTimeout,
+        },
+      },
+    ],
+  },
+})
