@@ -1,5 +1,5 @@
 // How soon the dashboard shows its stored figures when it is opened for the first time since the start, and whether
-// anything moves or vanishes when fresh figures or another period come.
+// anything moves when the fresh ones come.
 
 import { Application } from '../e2e/running-application.ts'
 import { startServices } from '../local-services/index.ts'
@@ -63,10 +63,9 @@ export const dashboardFigures = async (): Promise<Figure[]> => {
       times.push(time)
       shifts.push(shift)
     }
-    console.log(times, shifts)
     return [
       { name: 'stored dashboard on screen after its page is opened', value: median(times), unit: 'ms', limit: 150 },
-      { name: 'what moves when the fresh figures come', value: Math.max(...shifts), unit: '×', limit: 0.01 },
+      { name: 'what moves when the fresh figures come', value: Math.max(...shifts), unit: '', limit: 0.01 },
     ]
   } finally {
     await application.close()

@@ -1,6 +1,7 @@
 // `npm run bench`. To add a figure, add what measures it to the list.
 
 import { bridgeFigures } from './bridge.ts'
+import { dashboardFigures } from './dashboard.ts'
 import { type Figure, milliseconds } from './figure.ts'
 import { gatewayPolicy } from './gateway-policy.ts'
 import { launchFigures } from './launch.ts'
@@ -10,6 +11,7 @@ import { workspaceFigures } from './workspace.ts'
 const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
   launchFigures,
   bridgeFigures,
+  dashboardFigures,
   workspaceFigures,
   () => milliseconds(gatewayPolicy(), 1),
   async () => {

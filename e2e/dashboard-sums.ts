@@ -105,6 +105,7 @@ export const dashboardFigures = (business: BusinessWithBook, period: Period, bac
   const balance = isPos ? moved : held('cash') + held('bank')
   // Nor does it know hours.
   const course = isPos && length === 1 ? [] : courseOf(now, period, balance - moved)
+  const profitTold = !isPos || length > 1 || [now.revenue, now.cost, now.net].every(figure => figure === 0)
   const position = [money(balance), ...(isPos ? [] : [money(held('bank')), money(held('cash'))])]
 
   const open = (list: readonly (Document & { dueDate?: string })[], isWanted: (due: string) => boolean = () => true) =>
@@ -146,6 +147,17 @@ export const dashboardFigures = (business: BusinessWithBook, period: Period, bac
   const tracked = stock.filter(one => one.tracksStock)
   const low = tracked.filter(one => one.left > 0 && one.left <= one.reorderLevel)
 
+  const newest = [
+    ...now.sales.map(one => ({ ...one, party: book.contactName(one.customerId) })),
+    ...now.purchases.map(one => ({ ...one, party: book.contactName(one.supplierId) })),
+    ...now.expenses.map(one => ({ ...one, party: book.staffName(one.staffId) })),
+    ...now.payments.map(({ party: { kind, id }, amount, ...one }) => ({
+      ...one,
+      party: kind === 'employee' ? book.staffName(id) : book.contactName(id),
+      total: amount,
+    })),
+  ].sort((left, right) => `${right.date} ${right.time}`.localeCompare(`${left.date} ${left.time}`))
+
   const kinds = largest(
     99,
     now.expenses.flatMap(({ lines }) => lines),
@@ -163,8 +175,8 @@ export const dashboardFigures = (business: BusinessWithBook, period: Period, bac
       PURCHASES: tile('bought'),
       [isPos ? 'NET CASH MOVEMENT' : 'NET POSITION']: [short(balance)],
       Cashflow: [...position, ...course.flatMap(one => one.flows)],
-      'GROSS PROFIT': tile('gross', ...(course.length > 0 ? [money(now.revenue), money(now.cost)] : [])),
-      'NET PROFIT': tile('net', ...(course.length > 0 ? [money(now.spent)] : [])),
+      'GROSS PROFIT': tile('gross', ...(profitTold ? [money(now.revenue), money(now.cost)] : [])),
+      'NET PROFIT': tile('net', ...(profitTold ? [money(now.spent)] : [])),
       'GROSS PROFIT MARGIN': share(now.gross, now.revenue, 1),
       'NET PROFIT MARGIN': share(now.net, now.revenue, 1),
       'Invoice Payments': [
@@ -188,6 +200,7 @@ export const dashboardFigures = (business: BusinessWithBook, period: Period, bac
       'Top customers': isPos ? [] : contacts(now.sales, ({ customerId }: Sale) => customerId),
       'Top suppliers': isPos ? [] : contacts(now.purchases, ({ supplierId }: Purchase) => supplierId),
       'Most purchased': isPos ? [] : goods(5, now.purchases),
+      'Recent transactions': isPos ? [] : newest.slice(0, 5).flatMap(({ party, total }) => [party, money(total)]),
       'Stock overview': isPos
         ? []
         : [stock.length, low.length, tracked.filter(one => one.left <= 0).length].map(count => digits(count)),

@@ -58,6 +58,8 @@ export class DashboardCache {
   private readonly vault: Vault
   private readonly clock: Clock
   private readonly log: Log
+  /** What the file holds, decrypted, for as long as it holds that. */
+  private known: { content: string; entries: unknown[] } | null = null
 
   constructor({ file, vault, clock, log }: DashboardCacheDependencies) {
     this.file = file
@@ -106,6 +108,7 @@ export class DashboardCache {
     const stored = await this.file.read()
     if (stored.kind === 'missing') return []
     if (stored.kind === 'unreadable') return this.lost(stored.reason)
+    if (stored.text === this.known?.content) return this.known.entries
     const encoded = parse(container, stored.text)?.encryptedPayload
     if (encoded === undefined) return this.lost('damaged')
     let text: string
@@ -115,7 +118,10 @@ export class DashboardCache {
       // Encrypted on another machine or with a key that was replaced since.
       return this.lost('undecryptable')
     }
-    return parse(payload, text)?.entries ?? this.lost('damaged')
+    const entries = parse(payload, text)?.entries
+    if (!entries) return this.lost('damaged')
+    this.known = { content: stored.text, entries }
+    return entries
   }
 
   private lost(reason: string): [] {
@@ -128,6 +134,8 @@ export class DashboardCache {
     const text = JSON.stringify({ schemaVersion: FORMAT, entries })
     if (Buffer.byteLength(text) > MAXIMUM_PAYLOAD_BYTES) throw new Error('The dashboard cache is too large')
     const encryptedPayload = Buffer.from(await this.vault.encrypt(text)).toString('base64')
-    await this.file.replace(JSON.stringify({ schemaVersion: FORMAT, encryptedPayload }))
+    const content = JSON.stringify({ schemaVersion: FORMAT, encryptedPayload })
+    await this.file.replace(content)
+    this.known = { content, entries }
   }
 }

@@ -51,7 +51,9 @@ export const CashflowChart = ({
   const place = useRef<HTMLDivElement>(null)
   const room = useWidth(place)
   const fade = useId()
-  const width = Math.max(room, points.length * slotOf(points, bars))
+  // Whole slots fit into the room, so that the scrolled plot begins with no half of one.
+  const slot = room / Math.max(1, Math.floor(room / slotOf(points, bars)))
+  const width = Math.max(room, Math.floor(points.length * slot))
 
   // The latest days are of most interest.
   useLayoutEffect(() => {
