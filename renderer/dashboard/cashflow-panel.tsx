@@ -1,5 +1,5 @@
 import { ChartSpline, type LucideIcon, Scale } from 'lucide-react'
-import { useMemo } from 'react'
+import { useDeferredValue, useMemo } from 'react'
 import type { CashflowBlock, DashboardStatus, MoneyPoint } from '../../shared/dashboard.ts'
 import { classes, formatDashboardMoney, Money } from '../kit/index.ts'
 import { lazyPage } from '../shell/index.ts'
@@ -182,9 +182,12 @@ const Course = ({
     }
   }, [points, currentBalance, period, series])
 
+  // Measuring its labels takes the chart a while, and the figures around it needn't wait.
+  const figuresAreDrawn = useDeferredValue(true, false)
+
   return (
     <figure aria-label={title}>
-      <CashflowChart {...drawn} series={series} currency={currency} />
+      {figuresAreDrawn ? <CashflowChart {...drawn} series={series} currency={currency} /> : <ChartSpace />}
     </figure>
   )
 }

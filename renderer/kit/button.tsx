@@ -3,7 +3,6 @@ import type { AnchorHTMLAttributes, ButtonHTMLAttributes, ReactNode, Ref } from 
 import styles from './button.module.css'
 import { classes } from './classes.ts'
 import { Spinner } from './spinner.tsx'
-import { Tooltip } from './tooltip.tsx'
 
 export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   variant?: 'primary' | 'secondary' | 'ghost' | 'danger' | 'text'
@@ -60,7 +59,8 @@ export interface IconButtonProps extends Omit<ButtonHTMLAttributes<HTMLButtonEle
   ref?: Ref<HTMLButtonElement>
 }
 
-export const IconButton = ({
+/** With the browser's own tooltip, for the first screen: it needs nothing that is still to be loaded. */
+export const PlainIconButton = ({
   label,
   icon: Icon,
   iconSize = 16,
@@ -68,16 +68,15 @@ export const IconButton = ({
   className,
   ...rest
 }: IconButtonProps) => (
-  <Tooltip text={label}>
-    <button
-      type="button"
-      aria-label={label}
-      {...rest}
-      className={classes(styles.iconButton, kind === 'bordered' && styles.bordered, className)}
-    >
-      <Icon size={iconSize} strokeWidth={1.75} aria-hidden="true" />
-    </button>
-  </Tooltip>
+  <button
+    type="button"
+    aria-label={label}
+    title={label}
+    {...rest}
+    className={classes(styles.iconButton, kind === 'bordered' && styles.bordered, className)}
+  >
+    <Icon size={iconSize} strokeWidth={1.75} aria-hidden="true" />
+  </button>
 )
 
 /** A link to the outside. The window's guard opens it in the system's browser. */

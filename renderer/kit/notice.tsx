@@ -1,6 +1,6 @@
 import { CircleAlert, CircleCheck, CloudOff, Info, type LucideIcon, TriangleAlert, X } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { IconButton } from './button.tsx'
+import { PlainIconButton } from './button.tsx'
 import { classes } from './classes.ts'
 import styles from './notice.module.css'
 
@@ -26,7 +26,7 @@ export const Notice = ({
       <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
       <div className={styles.text}>{children}</div>
       {action}
-      {onDismiss && <IconButton label="Dismiss" icon={X} onClick={onDismiss} className={styles.dismiss} />}
+      {onDismiss && <PlainIconButton label="Dismiss" icon={X} onClick={onDismiss} className={styles.dismiss} />}
     </div>
   )
 }

@@ -10,10 +10,10 @@ import {
   useRef,
   useState,
 } from 'react'
-import { IconButton } from './button.tsx'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
 import dialog from './dialog.module.css'
+import { IconButton } from './icon-button.tsx'
 import { closesFront } from './layers.ts'
 import styles from './pick-dialog.module.css'
 

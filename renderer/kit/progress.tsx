@@ -1,4 +1,3 @@
-import { Progress } from '@base-ui/react/progress'
 import { classes } from './classes.ts'
 import styles from './progress.module.css'
 
@@ -11,10 +10,21 @@ export const ProgressBar = ({
   value: number | null
   label: string
   thin?: boolean
-}) => (
-  <Progress.Root value={value === null ? null : Math.min(100, Math.max(0, value))} aria-label={label}>
-    <Progress.Track className={classes(styles.track, thin && styles.thin)}>
-      <Progress.Indicator className={styles.part} />
-    </Progress.Track>
-  </Progress.Root>
-)
+}) => {
+  const part = value === null ? undefined : Math.min(100, Math.max(0, value))
+  return (
+    <div
+      role="progressbar"
+      aria-label={label}
+      aria-valuemin={0}
+      aria-valuemax={100}
+      aria-valuenow={part}
+      className={classes(styles.track, thin && styles.thin)}
+    >
+      <div
+        className={classes(styles.part, part === undefined && styles.passing)}
+        style={part === undefined ? undefined : { width: `${part}%` }}
+      />
+    </div>
+  )
+}

@@ -4,7 +4,7 @@ import type { OrvantaBridge } from '../../bridge/index.ts'
 import { VYN_ENTERPRISE_DOMAIN } from '../../shared/enterprise-workspace.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { settings } from '../../shared/settings.ts'
-import { Button, classes, IconButton, LinkButton, Logo, Notice, Spinner, WindowControls } from '../kit/index.ts'
+import { Button, classes, LinkButton, Logo, Notice, PlainIconButton, Spinner, WindowControls } from '../kit/index.ts'
 import { FloatingField, Heading } from './form-parts.tsx'
 import { GoogleIcon } from './google-icon.tsx'
 import styles from './login-page.module.css'
@@ -115,7 +115,7 @@ const CredentialForm = ({ flow }: { flow: SignInFlow }) => {
           disabled={busy}
           onChange={event => flow.edit({ password: event.target.value })}
           after={
-            <IconButton
+            <PlainIconButton
               label={state.showPassword ? 'Hide password' : 'Show password'}
               icon={state.showPassword ? EyeOff : Eye}
               disabled={busy}

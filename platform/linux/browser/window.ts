@@ -33,6 +33,9 @@ const browserRoles = new Set<MenuAction>([
   'togglefullscreen',
 ])
 
+/** How long the browser may take to notice that its window is shown. */
+const SETTLING = 250
+
 const SMALLEST: Size = { width: 200, height: 120 }
 
 export class ChromiumWindow implements AppWindow {
@@ -115,7 +118,8 @@ export class ChromiumWindow implements AppWindow {
       const { minimumSize, titleBar } = this.options
       page.display.show(page.window, { minimumSize, titleBar: titleBar === 'system' })
       if (this.maximized) page.display.maximize(page.window, true)
-      page.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
+      // The browser learns a little later that its window can be seen. Told before, it would drop what it has drawn.
+      setTimeout(() => page.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false }), SETTLING)
       this.emit('show')
     })
   }

@@ -2,7 +2,7 @@ import { ChevronDown, ChevronUp, CircleX, Download, type LucideIcon, RefreshCw, 
 import { type ReactNode, useEffect, useState } from 'react'
 import type { UpdateState } from '../../../shared/updates.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { Button, IconButton, ProgressBar, Spinner } from '../../kit/index.ts'
+import { Button, PlainIconButton, ProgressBar, Spinner } from '../../kit/index.ts'
 import { withShortcutHint } from '../keyboard/shortcut-hints.ts'
 import { useShortcut } from '../keyboard/shortcuts.ts'
 import styles from './update-banner.module.css'
@@ -64,7 +64,7 @@ export const UpdateBanner = () => {
         <strong>{words.text}</strong>
         {words.more && <p>{words.more}</p>}
       </div>
-      {state.status !== 'ready' && <IconButton label="Dismiss update notice" icon={X} onClick={dismiss} />}
+      {state.status !== 'ready' && <PlainIconButton label="Dismiss update notice" icon={X} onClick={dismiss} />}
       {(state.status === 'available' || state.status === 'downloading') && (
         <ProgressBar
           label="Update download progress"
