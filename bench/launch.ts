@@ -90,8 +90,9 @@ export const launchFigures = async (): Promise<Figure[]> => {
   const times: Record<keyof typeof starts, number[]> = { browser: [], opener: [], application: [] }
   const memory: typeof times = { browser: [], opener: [], application: [] }
   const names = Object.keys(starts) as (keyof typeof starts)[]
-  // The quickest start is the one that the machine's other work disturbed least.
-  const quickest = (name: keyof typeof starts) => Math.min(...times[name])
+  // Each round is compared with itself: the machine's other work changes from one to the next.
+  const against = (name: keyof typeof starts, of: typeof times) =>
+    median(of.application.map((value, round) => value / (of[name][round] ?? Number.NaN)))
   try {
     // The first start of each makes its profile.
     for (const name of names) await measure(column, starts[name])
@@ -102,19 +103,17 @@ export const launchFigures = async (): Promise<Figure[]> => {
         memory[name].push(found.memory)
       }
     }
-    const time = quickest('application')
-    const size = median(memory.application)
     return [
-      { name: 'launch to the first screen', value: time, unit: 'ms' },
+      { name: 'launch to the first screen', value: median(times.application), unit: 'ms' },
       {
         name: 'the same, against a bare window opened by Node.js',
-        value: time / quickest('opener'),
+        value: against('opener', times),
         unit: '×',
         limit: 1.5,
       },
-      { name: 'the same, against a bare window of the browser alone', value: time / quickest('browser'), unit: '×' },
-      { name: 'memory', value: size, unit: 'MiB' },
-      { name: 'the same, against the browser alone', value: size / median(memory.browser), unit: '×', limit: 1.5 },
+      { name: 'the same, against a bare window of the browser alone', value: against('browser', times), unit: '×' },
+      { name: 'memory', value: median(memory.application), unit: 'MiB' },
+      { name: 'the same, against the browser alone', value: against('browser', memory), unit: '×', limit: 1.5 },
     ]
   } finally {
     column.close()

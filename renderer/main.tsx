@@ -1,3 +1,4 @@
+import { earlyRestore } from './early-restore.ts' // First, so that it runs before all that follows.
 import '@fontsource-variable/ibm-plex-sans'
 import './styles/tokens.css'
 import './styles/base.css'
@@ -5,24 +6,31 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { ErrorBoundary } from './kit/index.ts'
-import { App } from './shell/app.tsx'
+import { App, LoginPage } from './shell/app.tsx'
 import { queryClient } from './shell/index.ts'
 import { MissingMountPoint } from './shell/state-screens.tsx'
 
-// Most starts without a session need it at once; it is read while the main process looks for one.
-import('./session/index.ts').catch(() => undefined)
+// A start without a session needs only these, and has them almost at once: then nothing flashes up before the sign-in
+// page. A stored session takes longer, and the splash shows that something happens.
+const BRIEFLY = 50
+const signInPage = Promise.allSettled([earlyRestore, LoginPage.preload()])
+const soon = Promise.race([signInPage, new Promise(resolve => setTimeout(resolve, BRIEFLY))])
 
-const place = document.getElementById('root')
-if (place) {
-  createRoot(place).render(
-    <StrictMode>
-      <ErrorBoundary>
-        <QueryClientProvider client={queryClient}>
-          <App />
-        </QueryClientProvider>
-      </ErrorBoundary>
-    </StrictMode>,
-  )
-} else {
-  createRoot(document.body).render(<MissingMountPoint />)
+const draw = () => {
+  const place = document.getElementById('root')
+  if (place) {
+    createRoot(place).render(
+      <StrictMode>
+        <ErrorBoundary>
+          <QueryClientProvider client={queryClient}>
+            <App earlyRestore={earlyRestore} />
+          </QueryClientProvider>
+        </ErrorBoundary>
+      </StrictMode>,
+    )
+  } else {
+    createRoot(document.body).render(<MissingMountPoint />)
+  }
 }
+
+void soon.then(draw)

@@ -15,18 +15,24 @@ import { UpdateBanner } from './update-banner/update-banner.tsx'
 
 const SESSION_EXPIRED = 'Your Orvanta session has expired. Please sign in again.'
 
-const LoginPage = lazyPage(async () => (await import('../session/index.ts')).LoginPage, Splash)
+export const LoginPage = lazyPage(async () => (await import('../session/index.ts')).LoginPage, Splash)
 const Workspace = lazyPage(async () => (await import('./workspace.tsx')).Workspace, Splash)
 
-export const App = () => {
+export const App = ({ earlyRestore = null }: { earlyRestore?: Promise<RendererSession | null> | null }) => {
   const bridge = desktopBridge()
   useEffect(() => {
     if (!bridge) useAppStore.getState().setBooting(false)
   }, [bridge])
-  return bridge ? <ConnectedApp bridge={bridge} /> : <BridgeUnavailable />
+  return bridge ? <ConnectedApp bridge={bridge} earlyRestore={earlyRestore} /> : <BridgeUnavailable />
 }
 
-const ConnectedApp = ({ bridge }: { bridge: OrvantaBridge }) => {
+const ConnectedApp = ({
+  bridge,
+  earlyRestore,
+}: {
+  bridge: OrvantaBridge
+  earlyRestore: Promise<RendererSession | null> | null
+}) => {
   const booting = useAppStore(state => state.booting)
   const session = useAppStore(state => state.session)
   const expired = useAppStore(state => state.connection === 'expired')
@@ -35,7 +41,7 @@ const ConnectedApp = ({ bridge }: { bridge: OrvantaBridge }) => {
   const { assistant, reviewDocument } = useAssistant(session)
 
   useShortcutSources()
-  useSessionSource(bridge.session)
+  useSessionSource(bridge.session, earlyRestore)
   useOpenedTargets(bridge, session, reviewDocument)
   useVoiceShortcutNavigation(bridge.voiceShortcut, session, path)
 

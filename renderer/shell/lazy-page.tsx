@@ -8,10 +8,13 @@ import { PageLoader } from '../kit/index.ts'
 export const lazyPage = <Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   Loading: ComponentType = PageLoader,
-): ComponentType<Props> => {
+): ComponentType<Props> & { preload(): Promise<void> } => {
   let Page: ComponentType<Props> | undefined
+  const preload = async () => {
+    Page ??= await load()
+  }
 
-  return props => {
+  const LazyPage = (props: Props) => {
     const [ready, setReady] = useState(Page !== undefined)
     const [failure, setFailure] = useState<{ reason: unknown }>()
 
@@ -19,7 +22,7 @@ export const lazyPage = <Props extends object>(
       let shown = true
       const prepare = async () => {
         try {
-          Page ??= await load()
+          await preload()
           if (shown) setReady(true)
         } catch (reason) {
           if (shown) setFailure({ reason })
@@ -34,4 +37,5 @@ export const lazyPage = <Props extends object>(
     if (failure) throw failure.reason
     return ready && Page ? <Page {...props} /> : <Loading />
   }
+  return Object.assign(LazyPage, { preload })
 }

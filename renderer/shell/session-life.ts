@@ -1,6 +1,6 @@
 // How the screens follow the session, which lives in the main process.
 
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { useAppStore } from './app-store.ts'
@@ -27,15 +27,19 @@ const leave = (connection: 'offline' | 'expired') => {
   store.setConnection(connection)
 }
 
-/** Restores the stored session once, and follows its renewals and its end. */
-export const useSessionSource = (bridge: SessionBridge): void => {
-  const restored = useRef<Promise<RendererSession | null>>(null)
+/**
+ * Restores the stored session once, and follows its renewals and its end. `early` is a restore that runs already; when
+ * it has its answer, the splash is never painted.
+ */
+export const useSessionSource = (bridge: SessionBridge, early: Promise<RendererSession | null> | null): void => {
+  const restored = useRef(early)
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     let mounted = true
     const stops = [bridge.onUpdated(renew), bridge.onExpired(() => leave('expired'))]
-    restored.current ??= bridge.restore().catch(() => null)
-    void restored.current.then(session => {
+    restored.current ??= bridge.restore()
+    const answer = restored.current.catch(() => null)
+    void answer.then(session => {
       const { booting, setSession, setBooting } = useAppStore.getState()
       if (!mounted || !booting) return
       setSession(session)
