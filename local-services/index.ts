@@ -8,8 +8,7 @@
 // - `environment` is all that the application's main process needs: its connections to the services' names then arrive
 //   here and trust the certificate. For a main process that runs in the caller's own process, `route()` does the same
 //   and returns how to end it.
-// - `browserFlags(rules)` are the flags with which the page's browser reaches and trusts the services. The rules for
-//   names that the browser has already go in, since it only obeys one list.
+// - `browserFlags()` are the flags with which the page's browser reaches and trusts the services.
 // - `switches` make things go wrong and tell what was asked (switches.ts); `switchAddress` offers them to other
 //   processes, and to a browser the page that approves QR sign-ins.
 // - `accounts`, `password` and `code` sign in.
@@ -52,7 +51,7 @@ export interface Services {
   code: string
   environment: Record<string, string>
   route(): () => void
-  browserFlags(otherHostRules?: string[]): string[]
+  browserFlags(): string[]
   switches: Switches
   /** Newer versions of the application, for builds that trust its key. */
   releases: Releases
@@ -126,11 +125,10 @@ export const startServices = async (given: Partial<ServicesOptions> = {}): Promi
       PATH: [join(project, 'local-services/bin'), process.env.PATH].join(delimiter),
     },
     route: () => routeConnections(route),
-    browserFlags: (otherHostRules = []) => [
+    browserFlags: () => [
       `--host-resolver-rules=${[
         `MAP ${posHost}:443 127.0.0.1:${server.tlsPort}`,
         `MAP *.${options.enterpriseDomain}:443 127.0.0.1:${server.tlsPort}`,
-        ...otherHostRules,
       ].join(', ')}`,
       `--ignore-certificate-errors-spki-list=${keyFingerprint(certificate.cert)}`,
     ],

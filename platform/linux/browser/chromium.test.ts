@@ -9,6 +9,14 @@ it('keeps the sandbox of the browser on for everyone but root', () => {
   expect(weakened(0)).toEqual(['--no-sandbox'])
 })
 
+it('keeps the browser from calling its maker, whatever else shall be found elsewhere', () => {
+  const flags = chromiumFlags('/profile', 1000, ['--host-resolver-rules=MAP till.test 127.0.0.1', '--mute-audio'])
+  expect(flags.filter(flag => flag.startsWith('--host-resolver-rules'))).toEqual([
+    expect.stringMatching(/=MAP till\.test 127\.0\.0\.1, MAP \*\.google\.com ~NOTFOUND/),
+  ])
+  expect(flags).toContain('--mute-audio')
+})
+
 it('says what is missing where no browser is installed', async () => {
   await expect(findChromium('/nowhere:')).rejects.toThrow('Please install the package "chromium".')
 })

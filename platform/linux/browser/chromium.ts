@@ -51,8 +51,11 @@ const unreachable = [
   'EXCLUDE storage.googleapis.com',
 ]
 
+const HOST_RULES = '--host-resolver-rules='
+const isHostRule = (flag: string) => flag.startsWith(HOST_RULES)
+
 /** Everyone but root gets the browser's own sandbox; root cannot have it. */
-export const chromiumFlags = (profile: string, userId: number | undefined): string[] => [
+export const chromiumFlags = (profile: string, userId: number | undefined, more: string[] = []): string[] => [
   `--user-data-dir=${profile}`,
   '--remote-debugging-pipe',
   '--class=orvanta',
@@ -68,10 +71,12 @@ export const chromiumFlags = (profile: string, userId: number | undefined): stri
   '--password-store=basic',
   '--hide-crash-restore-bubble',
   '--autoplay-policy=no-user-gesture-required',
-  `--host-resolver-rules=${unreachable.join(', ')}`,
+  // The browser obeys only one such flag.
+  HOST_RULES + [...more.filter(isHostRule).map(flag => flag.slice(HOST_RULES.length)), ...unreachable].join(', '),
   // Hides the bar that would warn of the flag above. It weakens nothing.
   '--test-type',
   ...(userId === 0 ? ['--no-sandbox'] : []),
+  ...more.filter(flag => !isHostRule(flag)),
 ]
 
 export interface Chromium {

@@ -107,7 +107,7 @@ export class BrowserHost {
     const profile = join(this.facts.userData, 'browser')
     const [program] = await Promise.all([this.findProgram(), createProfile(profile)])
     if (this.closed) throw new Error('The application is ending')
-    const flags = [...chromiumFlags(profile, process.getuid?.()), ...this.flags, `--app=${EMPTY_PAGE}`]
+    const flags = [...chromiumFlags(profile, process.getuid?.(), this.flags), `--app=${EMPTY_PAGE}`]
     const found = new Promise<string>(resolve => {
       this.expected = resolve
     })
