@@ -4,7 +4,7 @@ import { defineConfig } from 'vitest/config'
 const testTimeout = 20_000
 const skipped = ['node_modules/**', 'dist/**', '.cache/**']
 
-// Unit tests. Those of the renderer get a document; the running application is tested by vitest.e2e.config.ts.
+// Unit tests. Those of components get a document; the running application is tested by vitest.e2e.config.ts.
 export default defineConfig({
   test: {
     projects: [
@@ -12,7 +12,7 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['**/*.test.{ts,mjs}'],
-          exclude: [...skipped, 'renderer/**'],
+          exclude: skipped,
           environment: 'node',
           testTimeout,
         },
@@ -20,7 +20,7 @@ export default defineConfig({
       {
         test: {
           name: 'screens',
-          include: ['renderer/**/*.test.{ts,tsx}'],
+          include: ['renderer/**/*.test.tsx'],
           exclude: skipped,
           environment: 'jsdom',
           testTimeout,

@@ -1,8 +1,9 @@
 import { performance } from 'node:perf_hooks'
 import { assertRendererApiAccess, assertRendererApiRequest } from '../main/gateway/index.ts'
-import { siteSession } from '../main/gateway/site-session.ts'
+import { siteSession } from '../main/session/scripted-sessions.ts'
 import type { RendererApiRequest } from '../shared/api-request.ts'
 import { desktopApiPath } from '../shared/endpoint-policy.ts'
+import type { Figure } from './figure.ts'
 
 const session = {
   ...siteSession,
@@ -40,8 +41,8 @@ const requests: Record<string, RendererApiRequest> = {
   },
 }
 
-/** Milliseconds that the whole check of one request takes. */
-export const gatewayPolicy = (): Record<string, number> => {
+/** How long the whole check of one request takes. */
+export const gatewayPolicy = (): Figure[] => {
   const rounds = 1000
   const measure = (request: RendererApiRequest) => {
     const start = performance.now()
@@ -51,10 +52,8 @@ export const gatewayPolicy = (): Record<string, number> => {
     }
     return (performance.now() - start) / rounds
   }
-  return Object.fromEntries(
-    Object.entries(requests).map(([name, request]) => {
-      measure(request)
-      return [`policy check of ${name}`, measure(request)]
-    }),
-  )
+  return Object.entries(requests).map(([name, request]) => {
+    measure(request)
+    return { name: `policy check of ${name}`, value: measure(request), unit: 'ms', limit: 1 }
+  })
 }

@@ -2,7 +2,7 @@
 
 import { bridgeFigures } from './bridge.ts'
 import { dashboardFigures } from './dashboard.ts'
-import { type Figure, milliseconds } from './figure.ts'
+import type { Figure } from './figure.ts'
 import { gatewayPolicy } from './gateway-policy.ts'
 import { launchFigures } from './launch.ts'
 import { posLists } from './pos-lists.ts'
@@ -13,15 +13,8 @@ const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
   bridgeFigures,
   dashboardFigures,
   workspaceFigures,
-  () => milliseconds(gatewayPolicy(), 1),
-  async () => {
-    const { 'longest stop while a POS list of 10,000 records is read': stop = Number.NaN, ...projections } =
-      await posLists()
-    return [
-      ...milliseconds({ 'longest stop while a POS list of 10,000 records is read': stop }, 50),
-      ...milliseconds(projections, 1),
-    ]
-  },
+  gatewayPolicy,
+  posLists,
 ]
 
 const figures: Figure[] = []

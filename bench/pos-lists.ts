@@ -4,8 +4,9 @@ import { VynApiAdapter } from '../main/gateway/vyn/adapter.ts'
 import { salesRecord } from '../main/gateway/vyn/reads/invoices.ts'
 import { pageOf } from '../main/gateway/vyn/reads/paging.ts'
 import { productListRecord } from '../main/gateway/vyn/reads/products.ts'
-import { posSession } from '../main/gateway/vyn/scripted-pos.ts'
+import { posSession } from '../main/session/scripted-sessions.ts'
 import { desktopApiPath } from '../shared/endpoint-policy.ts'
+import { type Figure, milliseconds } from './figure.ts'
 
 const RECORDS = 10_000
 const PAGE = 100
@@ -73,8 +74,7 @@ const longestStop = async (work: () => Promise<unknown>): Promise<number> => {
   return longest
 }
 
-/** Milliseconds. */
-export const posLists = async (): Promise<Record<string, number>> => {
+export const posLists = async (): Promise<Figure[]> => {
   const adapter = service()
   const params = {
     domain: 'sales',
@@ -100,9 +100,14 @@ export const posLists = async (): Promise<Record<string, number>> => {
     return run()
   }
   const hundred = <T>(make: (index: number) => T) => Array.from({ length: PAGE }, (_, index) => make(index))
-  return {
-    'longest stop while a POS list of 10,000 records is read': await longestStop(list),
-    'projection of 100 invoices': projection(hundred(invoice), salesRecord),
-    'projection of 100 products': projection(hundred(product), productListRecord),
-  }
+  return [
+    ...milliseconds({ 'longest stop while a POS list of 10,000 records is read': await longestStop(list) }, 50),
+    ...milliseconds(
+      {
+        'projection of 100 invoices': projection(hundred(invoice), salesRecord),
+        'projection of 100 products': projection(hundred(product), productListRecord),
+      },
+      1,
+    ),
+  ]
 }

@@ -1,6 +1,6 @@
 // Keyboard shortcuts as one text for each combination ("Control+Shift+S"), so that the menu and the page agree on them.
 
-import type { MenuItem, MenuRole } from './index.ts'
+import type { AppWindow, MenuItem, MenuRole } from './index.ts'
 
 export interface Keystroke {
   key: string
@@ -59,4 +59,16 @@ export const menuKeys = (menu: MenuItem[]): Map<string, MenuAction> => {
   }
   visit(menu)
   return actions
+}
+
+/** Does what a combination stands for, if anything. Other standard items have no meaning for a window. */
+export const perform = (
+  action: MenuAction | undefined,
+  window: Pick<AppWindow, 'close' | 'minimize'>,
+  application: { quit(): void },
+): void => {
+  if (typeof action === 'function') action()
+  else if (action === 'quit') application.quit()
+  else if (action === 'close') window.close()
+  else if (action === 'minimize') window.minimize()
 }

@@ -25,3 +25,18 @@ export class Listeners<T extends unknown[] = []> {
     for (const listener of this.now()) listener(...details)
   }
 }
+
+/** The listeners of several events, by their names. */
+export class Events<All extends { [Name in keyof All]: unknown[] }> {
+  private readonly byName = new Map<keyof All, Listeners<unknown[]>>()
+
+  on<Name extends keyof All>(name: Name, listener: (...details: All[Name]) => void): Stop {
+    const listeners = this.byName.get(name) ?? new Listeners<unknown[]>()
+    this.byName.set(name, listeners)
+    return listeners.add(listener as (...details: unknown[]) => void)
+  }
+
+  emit<Name extends keyof All>(name: Name, ...details: All[Name]): void {
+    this.byName.get(name)?.emit(...details)
+  }
+}

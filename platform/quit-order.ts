@@ -1,19 +1,13 @@
+import { errorText } from '../shared/failures.ts'
 import type { LifeCycle } from './index.ts'
 import { Listeners } from './listeners.ts'
+import { within } from './within.ts'
 
 /** Where the platform tells of a failure that nobody waits for. It fits the application's log. */
 export type Report = (level: 'error' | 'warn', message: string, context?: Record<string, unknown>) => void
 
-export const reason = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure))
-
 /** A listener that hangs must not keep the process alive, nor keep the listeners after it from running. */
 const LONGEST_WAIT = 3_000
-
-const within = (milliseconds: number, work: Promise<unknown>): Promise<void> =>
-  new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error('It took too long.')), milliseconds)
-    work.then(() => resolve(), reject).finally(() => clearTimeout(timer))
-  })
 
 /** From the first quit request to the end of the process. */
 export class QuitOrder {
@@ -67,7 +61,7 @@ export class QuitOrder {
           },
         })
       } catch (failure) {
-        this.report('error', 'A listener failed on the request to quit', { error: reason(failure) })
+        this.report('error', 'A listener failed on the request to quit', { error: errorText(failure) })
       }
       if (held) return true
     }
@@ -77,15 +71,15 @@ export class QuitOrder {
   private async finish(): Promise<void> {
     for (const dispose of this.disposers.now()) {
       try {
-        await within(this.longestWait, Promise.resolve(dispose()))
+        await within(this.longestWait, 'It took too long.', Promise.resolve(dispose()))
       } catch (failure) {
-        this.report('error', 'A part of the application did not end in order', { error: reason(failure) })
+        this.report('error', 'A part of the application did not end in order', { error: errorText(failure) })
       }
     }
     try {
       await this.end()
     } catch (failure) {
-      this.report('error', 'The platform did not end in order', { error: reason(failure) })
+      this.report('error', 'The platform did not end in order', { error: errorText(failure) })
     }
   }
 }

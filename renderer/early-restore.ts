@@ -1,10 +1,28 @@
+import type { OrvantaBridge } from '../bridge/index.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 
-/**
- * The stored session, asked for before the screens' libraries are evaluated: the main process looks for it meanwhile.
- * Null without a bridge.
- */
-export const earlyRestore = desktopBridge()?.session.restore() ?? null
+/** Asks for the stored session, and hears what becomes of it until the screens listen themselves. */
+const restoreEarly = (session: OrvantaBridge['session']) => {
+  const answer = session.restore()
+  // Whoever takes it hears of a failure.
+  answer.catch(() => undefined)
+  let newest = answer
+  const stops = [
+    session.onUpdated(renewed => {
+      newest = Promise.resolve(renewed)
+    }),
+    session.onExpired(() => {
+      newest = Promise.resolve(null)
+    }),
+  ]
+  const take = () => {
+    for (const stop of stops) stop()
+    return newest
+  }
+  return { answer, take }
+}
 
-// Whoever uses it hears of a failure.
-earlyRestore?.catch(() => undefined)
+const bridge = desktopBridge()
+
+/** Runs before the screens' libraries are evaluated: the main process looks for the session meanwhile. */
+export const earlyRestore = bridge && restoreEarly(bridge.session)

@@ -3,6 +3,7 @@ import '@fontsource-variable/ibm-plex-sans'
 import './styles/tokens.css'
 import './styles/base.css'
 import { QueryClientProvider } from '@tanstack/react-query'
+import { LucideProvider } from 'lucide-react'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { ErrorBoundary } from './kit/index.ts'
@@ -13,7 +14,7 @@ import { MissingMountPoint } from './shell/state-screens.tsx'
 // A start without a session needs only these, and has them almost at once: then nothing flashes up before the sign-in
 // page. A stored session takes longer, and the splash shows that something happens.
 const BRIEFLY = 50
-const signInPage = Promise.allSettled([earlyRestore, LoginPage.preload()])
+const signInPage = Promise.allSettled([earlyRestore?.answer, LoginPage.preload()])
 const soon = Promise.race([signInPage, new Promise(resolve => setTimeout(resolve, BRIEFLY))])
 
 const draw = () => {
@@ -21,11 +22,13 @@ const draw = () => {
   if (place) {
     createRoot(place).render(
       <StrictMode>
-        <ErrorBoundary>
-          <QueryClientProvider client={queryClient}>
-            <App earlyRestore={earlyRestore} />
-          </QueryClientProvider>
-        </ErrorBoundary>
+        <LucideProvider size={16} strokeWidth={1.75}>
+          <ErrorBoundary>
+            <QueryClientProvider client={queryClient}>
+              <App earlyRestore={earlyRestore?.take} />
+            </QueryClientProvider>
+          </ErrorBoundary>
+        </LucideProvider>
       </StrictMode>,
     )
   } else {

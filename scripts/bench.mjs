@@ -1,7 +1,7 @@
 // `npm run bench`: one table of figures; fails when a limit is broken.
 import { buildAll } from './build.mjs'
-import { onDesktop } from './e2e.mjs'
 import { runProgram } from './run.mjs'
+import { onDesktop } from './session.mjs'
 import { setUp } from './setup.mjs'
 
 try {

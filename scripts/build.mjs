@@ -2,10 +2,9 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-
-const root = resolve(fileURLToPath(import.meta.url), '../..')
+import { root } from './setup.mjs'
 
 /** A program for Node.js with its libraries inside: one file to load instead of hundreds. */
 const program = entries => ({

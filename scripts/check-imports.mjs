@@ -1,8 +1,9 @@
 // Who may import whom. Imports go one way, and a feature is entered through its index.ts alone.
 import { readdir, readFile } from 'node:fs/promises'
-import { dirname, join, posix, relative, resolve } from 'node:path'
+import { dirname, join, posix, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parseSync } from 'vite'
+import { root } from './setup.mjs'
 
 /** For each folder the paths (or their beginnings) that it may import besides its own. */
 const allowed = {
@@ -22,15 +23,14 @@ const entry = 'main/core/main.ts'
 const startUp = [entry, 'main/core/start.ts', 'renderer/main.tsx']
 
 /** Tests, and what several of them share. */
-const isTest = path =>
-  /\.(test|e2e)\.tsx?$|\/(scripted-[^/]+|[^/]+-scripted|local-pos|local-site|manual-clock)\.ts$/.test(path)
+const isTest = path => /\.(test|e2e)\.tsx?$|\/(scripted-[^/]+|local-pos|local-site|manual-clock)\.ts$/.test(path)
 const featureOf = path => path.split('/').slice(0, 2).join('/')
 
 /**
  * What is wrong with one import, or null. Both paths begin at the project's folder.
  * @param {{ from: string, to: string, typeOnly: boolean }} link
  */
-export const fault = ({ from, to, typeOnly }) => {
+const fault = ({ from, to, typeOnly }) => {
   const [folder] = from.split('/')
   const [target] = to.split('/')
   const rules = allowed[folder]
@@ -81,7 +81,6 @@ export const faultsOf = (path, text) =>
     .flatMap(found => (found ? `${path}: ${found}` : []))
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const root = resolve(fileURLToPath(import.meta.url), '../..')
   const faults = []
   for (const folder of Object.keys(allowed)) {
     for (const found of await readdir(join(root, folder), { recursive: true, withFileTypes: true })) {

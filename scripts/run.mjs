@@ -31,7 +31,10 @@ export const runProgram = (command, args, { hear, minutes, ...options } = {}) =>
     running.add(child)
     const timer = minutes && setTimeout(() => end(child), minutes * 60_000)
     if (hear) for (const stream of [child.stdout, child.stderr]) stream.on('data', text => hear(String(text)))
-    child.once('error', reject)
+    child.once('error', failure => {
+      clearTimeout(timer)
+      reject(failure)
+    })
     child.once('exit', () => {
       clearTimeout(timer)
       sweep(child)

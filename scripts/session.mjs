@@ -121,3 +121,16 @@ export const startSession = async ({ display, bus, keep }) => {
     throw failure
   }
 }
+
+/**
+ * @template T
+ * @param {(env: NodeJS.ProcessEnv) => Promise<T>} work
+ */
+export const onDesktop = async work => {
+  const session = await startSession({ display: true, bus: true })
+  try {
+    return await work(session.env)
+  } finally {
+    await session.stop()
+  }
+}

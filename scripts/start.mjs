@@ -20,18 +20,15 @@ const findSession = () => {
   }
 }
 
-const howToWatch = ({ DISPLAY, XAUTHORITY }) => {
-  const lines = [`There is no display here, so Orvanta runs on a virtual one (${DISPLAY}).`]
-  const watch = `x11vnc -auth ${XAUTHORITY} -display ${DISPLAY} -localhost -nopw`
-  lines.push(
-    findProgram('x11vnc')
-      ? `To use it, run this and connect a VNC viewer to localhost:5900:\n  ${watch}`
-      : `To use it, install x11vnc, run this and connect a VNC viewer to localhost:5900:\n  ${watch}`,
-  )
-  if (findProgram('import'))
-    lines.push(`For a picture:\n  XAUTHORITY=${XAUTHORITY} import -display ${DISPLAY} -window root orvanta.png`)
-  return lines.join('\n')
-}
+const howToWatch = ({ DISPLAY, XAUTHORITY }) =>
+  [
+    `There is no display here, so Orvanta runs on a virtual one (${DISPLAY}).`,
+    `To use it,${findProgram('x11vnc') ? '' : ' install x11vnc,'} run this and connect a VNC viewer to localhost:5900:`,
+    `  x11vnc -auth ${XAUTHORITY} -display ${DISPLAY} -localhost -nopw`,
+    ...(findProgram('import')
+      ? ['For a picture:', `  XAUTHORITY=${XAUTHORITY} import -display ${DISPLAY} -window root orvanta.png`]
+      : []),
+  ].join('\n')
 
 const startServices = async env => {
   const services = spawnBound(process.execPath, ['dist/local-services/index.js'], {

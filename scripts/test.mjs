@@ -1,11 +1,11 @@
 // `npm test`: sets up what is missing and runs every check. The last line tells how many tests passed and failed;
 // a check without tests of its own (types, lint, build) counts when it fails.
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { onDesktop, shares } from './e2e.mjs'
 import { runProgram } from './run.mjs'
-import { setUp } from './setup.mjs'
+import { onDesktop } from './session.mjs'
+import { root, setUp } from './setup.mjs'
 
 /** No single check may hold up the others' results for longer. */
 const LONGEST_MINUTES = 15
@@ -57,6 +57,14 @@ const tests = async (name, args, env) => {
   total.failed += code !== 0 && failed === 0 ? 1 : failed
 }
 
+/** Into how many shares the tests of the running application are cut. A browser keeps more than one core busy. */
+const countShares = () => {
+  const files = ['e2e', 'platform']
+    .flatMap(folder => readdirSync(join(root, folder), { recursive: true }))
+    .filter(name => name.endsWith('.e2e.ts'))
+  return Math.max(1, Math.min(files.length, Math.floor(availableParallelism() / 2), 4))
+}
+
 try {
   setUp({ display: true, session: true, tests: true })
   const [built] = await Promise.all([
@@ -68,7 +76,7 @@ try {
     tests('unit tests', []),
   ])
   if (built) {
-    const count = shares()
+    const count = countShares()
     const share = number => env =>
       tests(`application ${number} of ${count}`, ['--config=vitest.e2e.config.ts', `--shard=${number}/${count}`], env)
     await Promise.all(Array.from({ length: count }, (_, at) => onDesktop(share(at + 1))))

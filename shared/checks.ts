@@ -1,6 +1,5 @@
 // The vocabulary in which records from outside are checked: messages of the screens, answers of servers, stored
-// files. Plain tests (plain-checks.ts) and the schemas built from them. A reader either refuses a record whole (`read`) or
-// keeps what is valid of a list (`keepValid`).
+// files. Plain tests (plain-checks.ts) and the schemas built from them.
 
 import { z } from 'zod'
 import {
@@ -10,7 +9,6 @@ import {
   hasControlCharactersInLines,
   isIsoDate,
   isNonBlankText,
-  UUID_PATTERN,
 } from './plain-checks.ts'
 
 export * from './plain-checks.ts'
@@ -40,7 +38,6 @@ export const absent = z.undefined().optional()
 export const wholeNumber = (maximum: number) => z.number().refine(value => boundedPositiveInteger(value, maximum) !== 0)
 
 export const positiveId = z.number().refine(value => boundedPositiveInteger(value) !== 0)
-export const uuid = z.string().regex(UUID_PATTERN)
 export const isoDate = z.string().refine(isIsoDate)
 
 /** The value as the schema reads it; otherwise fails with one fixed sentence for the whole record. */
@@ -49,14 +46,5 @@ export const read = <S extends z.ZodType>(schema: S, value: unknown, sentence: s
   if (!result.success) throw new Error(sentence)
   return result.data
 }
-
-/** The members of a list that the schema accepts; none when the value is no list. */
-export const keepValid = <S extends z.ZodType>(schema: S, value: unknown): z.output<S>[] =>
-  Array.isArray(value)
-    ? value.flatMap(member => {
-        const result = schema.safeParse(member)
-        return result.success ? [result.data] : []
-      })
-    : []
 
 export { z }

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import {
   amountsEqual,
   dashboardPulseAxesMatch,
@@ -86,17 +86,12 @@ describe('the pulse', () => {
     ['2024-01-01', '2025-01-01', 'year'],
     ['yesterday', '2026-03-01', 'day'],
   ])('from %s to %s goes by the %s, also where the clocks change', (from, to, granularity) => {
-    const zone = process.env.TZ
-    try {
-      for (const TZ of ['UTC', 'Europe/Berlin', 'America/New_York', 'Pacific/Auckland']) {
-        process.env.TZ = TZ
-        expect(dashboardPulseGranularity(from, to)).toBe(granularity)
-      }
-      expect(new Date(2026, 0, 1).getTimezoneOffset()).toBe(-780)
-    } finally {
-      if (zone === undefined) delete process.env.TZ
-      else process.env.TZ = zone
+    onTestFinished(() => void vi.unstubAllEnvs())
+    for (const zone of ['UTC', 'Europe/Berlin', 'America/New_York', 'Pacific/Auckland']) {
+      vi.stubEnv('TZ', zone)
+      expect(dashboardPulseGranularity(from, to)).toBe(granularity)
     }
+    expect(new Date(2026, 0, 1).getTimezoneOffset()).toBe(-780)
   })
 
   it('has one axis for all series that have points', () => {

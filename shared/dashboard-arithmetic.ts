@@ -1,5 +1,7 @@
 // What the dashboard's figures must satisfy, computed alike where they are made, stored and drawn.
 
+import { allDifferent } from './plain-checks.ts'
+
 export const DAY_MS = 86_400_000
 
 /** Covers the noise of binary fractions in sums of decimal amounts, and nothing that could be a cent. */
@@ -79,7 +81,7 @@ export const expenseDistributionSlices = ({
   items: unknown
 }): ExpenseSlice[] | null => {
   if (!isNumber(total) || !Array.isArray(items) || !items.every(isItem)) return null
-  if (new Set(items.map(({ id }) => id)).size !== items.length) return null
+  if (!allDifferent(items.map(({ id }) => id))) return null
   const sum = sumOf(items.map(({ amount }) => amount))
   if (!amountsEqual(sum, total) || Math.abs(sum - total) > Math.max(1e-9, 1e-8 * Math.abs(total))) return null
   const visible = items

@@ -6,7 +6,7 @@ import { settings } from './settings.ts'
 export const VYN_ENTERPRISE_DOMAIN: string = settings.enterpriseDomain
 
 /** One DNS label. */
-export const SUBDOMAIN_PATTERN = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/
+const SUBDOMAIN_PATTERN = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/
 
 const withoutApex = (host: string): string => {
   if (host === VYN_ENTERPRISE_DOMAIN) return ''
@@ -15,7 +15,7 @@ const withoutApex = (host: string): string => {
 }
 
 /** The workspace's label out of a name, a host or a whole address. The result may still be no valid label. */
-export const normalizeVynSubdomain = (value: string): string =>
+const normalizeVynSubdomain = (value: string): string =>
   withoutApex(
     value
       .trim()
@@ -25,10 +25,8 @@ export const normalizeVynSubdomain = (value: string): string =>
       .replace(/\.+$/, ''),
   )
 
-export const isVynSubdomain = (label: string): boolean => SUBDOMAIN_PATTERN.test(label)
-
 /** The workspace's HTTPS address, or null when the value names none. */
 export const vynEnterpriseSiteUrl = (value: string): string | null => {
   const label = normalizeVynSubdomain(value)
-  return isVynSubdomain(label) ? `https://${label}.${VYN_ENTERPRISE_DOMAIN}` : null
+  return SUBDOMAIN_PATTERN.test(label) ? `https://${label}.${VYN_ENTERPRISE_DOMAIN}` : null
 }

@@ -4,9 +4,9 @@ import { UNSUPPORTED_REQUEST } from './api-request.ts'
 import { exactText } from './checks.ts'
 
 /** Paths of a workspace begin with this folder; those of a Vyn POS business are relative to its root. */
-export const FILES_ROOT_FOLDER = 'Home'
-export const FILES_MAX_FOLDER_PATH = 1024
-export const FILES_MAX_FILE_NAME = 255
+const FILES_ROOT_FOLDER = 'Home'
+const FILES_MAX_FOLDER_PATH = 1024
+const FILES_MAX_FILE_NAME = 255
 
 /** Such a name would lead to another folder. */
 const isStep = (name: string) => name === '.' || name === '..'

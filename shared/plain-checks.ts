@@ -32,6 +32,30 @@ export const exactText = (value: unknown, maximum: number): string =>
 export const boundedPositiveInteger = (value: unknown, maximum: number = Number.MAX_SAFE_INTEGER): number =>
   typeof value === 'number' && Number.isSafeInteger(value) && value > 0 && value <= maximum ? value : 0
 
+/** The record without the members that have no value. */
+export const compact = <T extends object>(record: T): T =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
+
+/** What a text says as JSON; undefined when it is none. */
+export const parseJson = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** The first text that isn't blank, trimmed, however deep it lies; else an empty one. */
+export const firstTextIn = (value: unknown): string => {
+  if (typeof value === 'string') return value.trim()
+  if (typeof value !== 'object' || value === null) return ''
+  for (const member of Object.values(value)) {
+    const found = firstTextIn(member)
+    if (found !== '') return found
+  }
+  return ''
+}
+
 export const allDifferent = (values: readonly unknown[]): boolean => new Set(values).size === values.length
 
 export const UUID_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i

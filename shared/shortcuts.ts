@@ -14,7 +14,7 @@ export const shortcutKeys: Record<ShortcutCommand, string> = {
 /** The menu doesn't know these; the screens handle them themselves. */
 export const alternateShortcutKeys: Partial<Record<ShortcutCommand, string>> = { new: 'K' }
 
-export const shortcutDescriptions: Record<ShortcutCommand, string> = {
+const shortcutDescriptions: Record<ShortcutCommand, string> = {
   save: 'Save the form on screen',
   find: 'Search your business',
   new: 'New record palette',
@@ -22,10 +22,10 @@ export const shortcutDescriptions: Record<ShortcutCommand, string> = {
   'check-for-updates': 'Check for updates',
 }
 
-export const shortcutAreaOrder = ['General', 'Forms', 'Vyn AI', 'Application'] as const
+const shortcutAreaOrder = ['General', 'Forms', 'Vyn AI', 'Application'] as const
 export type ShortcutArea = (typeof shortcutAreaOrder)[number]
 
-export const shortcutAreas: Record<ShortcutCommand, ShortcutArea> = {
+const shortcutAreas: Record<ShortcutCommand, ShortcutArea> = {
   save: 'Forms',
   find: 'General',
   new: 'General',

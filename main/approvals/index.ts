@@ -1,3 +1,3 @@
-export { type ApprovalRuntime, createApprovalRuntime } from './approval-runtime.ts'
+export { createApprovalRuntime } from './approval-runtime.ts'
 export { type BackgroundAiRuntime, createBackgroundAiRuntime } from './background-ai-runtime.ts'
-export { createDocumentWorkNotifications, type DocumentWorkNotifications } from './document-work-notifications.ts'
+export { createDocumentWorkNotifications } from './document-work-notifications.ts'

@@ -1,7 +1,7 @@
 import type { LifeCycle, Stop } from '../../platform/index.ts'
 import type { Clock } from '../core/index.ts'
 
-export const QUIT_HOLD_MS = 5_000
+const QUIT_HOLD_MS = 5_000
 
 /**
  * Holds the first request to quit until `finish` has ended, though never longer than five seconds, and then asks

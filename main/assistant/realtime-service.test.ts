@@ -1,5 +1,5 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { type Services, startServices } from '../../local-services/index.ts'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { startRoutedServices } from '../../local-services/routed-services.ts'
 import type { AppWindow } from '../../platform/index.ts'
 import { createMemoryPlatform } from '../../platform/memory/index.ts'
 import { channels } from '../../shared/channels.ts'
@@ -7,11 +7,13 @@ import type { OrvantaEvent } from '../../shared/realtime.ts'
 import { createConfigReader } from '../core/config.ts'
 import { createHttp, type HttpRequest, type Log, NoAnswerError, systemClock } from '../core/index.ts'
 import { ManualClock } from '../core/manual-clock.ts'
-import { siteSession } from '../gateway/site-session.ts'
+import { answerWith } from '../core/scripted-http.ts'
 import { AuthService, type DesktopSession, type SecureStore } from '../session/index.ts'
+import { posSession } from '../session/scripted-sessions.ts'
 import { RealtimeService } from './index.ts'
 
 const vynApiUrl = 'https://pos.vyn.test/mobile-app/v1'
+const services = await startRoutedServices({ today: '2026-03-31' })
 const event: OrvantaEvent = {
   schema_version: 1,
   id: 'one',
@@ -37,27 +39,18 @@ const createScreens = () => {
 }
 
 describe('with the services', () => {
-  let services: Services
-  let unroute: () => void
   let realtime: RealtimeService
   let screens: ReturnType<typeof createScreens>
   let refusals: string[]
   const patience = { timeout: 10_000 }
 
-  beforeAll(async () => {
-    services = await startServices({ today: '2026-03-31' })
-    unroute = services.route()
-  })
-  afterAll(async () => {
-    unroute()
-    await services.stop()
-  })
   beforeEach(() => {
     services.switches.reset()
     screens = createScreens()
     refusals = []
     const outside = { http: createHttp(), clock: systemClock, log: () => {} }
-    realtime = new RealtimeService(screens.liveWindow, reason => refusals.push(reason), vynApiUrl, outside)
+    realtime = new RealtimeService(screens.liveWindow, vynApiUrl, outside)
+    realtime.setAuthExpiryHandler(reason => refusals.push(reason))
   })
   afterEach(() => realtime.disconnect())
 
@@ -123,20 +116,6 @@ describe('with the services', () => {
 })
 
 describe('without them', () => {
-  const session: DesktopSession = {
-    ...siteSession,
-    backend: 'vyn',
-    vyn: {
-      access_token: 'a',
-      refresh_token: 'r',
-      session_id: 's',
-      device_id: 'd',
-      expires_at: '',
-      refresh_expires_at: '',
-      business_id: 7,
-      locations: [],
-    },
-  }
   const discovery = {
     protocol: 'pusher-v7',
     app_key: 'abcdefgh',
@@ -150,7 +129,7 @@ describe('without them', () => {
   }
 
   /** `answer` is a status, or what the discovery says; null stands for no answer. */
-  const start = async (answer: number | object | null, given = session) => {
+  const start = async (answer: number | object | null, given: DesktopSession = posSession) => {
     const screens = createScreens()
     const clock = new ManualClock()
     const requests: HttpRequest[] = []
@@ -158,14 +137,13 @@ describe('without them', () => {
     const http = async (request: HttpRequest) => {
       requests.push(request)
       if (answer === null) throw new NoAnswerError('unreachable')
-      const body = typeof answer === 'number' ? undefined : { ok: true, data: answer }
-      const status = typeof answer === 'number' ? answer : 200
-      return { status, headers: new Headers(), bytes: new Uint8Array(), json: () => body }
+      return answerWith(typeof answer === 'number' ? { status: answer } : { body: { ok: true, data: answer } })
     }
     const logged: Record<string, unknown>[] = []
     const log: Log = (_level, _message, context = {}) => void logged.push(context)
     const outside = { http, clock, log }
-    const realtime = new RealtimeService(screens.liveWindow, reason => refusals.push(reason), vynApiUrl, outside)
+    const realtime = new RealtimeService(screens.liveWindow, vynApiUrl, outside)
+    realtime.setAuthExpiryHandler(reason => refusals.push(reason))
     realtime.connect(given)
     await clock.pass(0)
     return { ...screens, clock, logged, realtime, refusals, requests }
@@ -209,7 +187,7 @@ describe('without them', () => {
   })
 
   it('has no use for a session without credentials', async () => {
-    const { refusals, requests, statuses } = await start(null, { ...session, vyn: undefined })
+    const { refusals, requests, statuses } = await start(null, { ...posSession, vyn: undefined })
     expect(statuses.at(-1)).toBe('expired')
     expect(refusals).toEqual(['vyn-session-invalid'])
     expect(requests).toEqual([])

@@ -26,11 +26,11 @@ export class RealtimeService {
   /** Once closed, a connection is silent: whatever is told comes from this one. */
   private close: Stop = () => undefined
   private readonly telemetry: VynTelemetry
+  private authExpiryHandler: AuthExpiryHandler = () => undefined
 
   constructor(
     private readonly liveWindow: LiveWindow,
-    private authExpiryHandler: AuthExpiryHandler = () => undefined,
-    readonly vynApiUrl: string,
+    private readonly vynApiUrl: string,
     private readonly services: RealtimeServices,
   ) {
     this.telemetry = new VynTelemetry(services)

@@ -4,7 +4,7 @@ import type { ScreenResponse, Screens } from '../../platform/index.ts'
 import { errorName, type Log } from './log.ts'
 
 export const RENDERER_SCHEME = 'app'
-export const RENDERER_HOST = 'bundle'
+const RENDERER_HOST = 'bundle'
 export const RENDERER_ENTRY = `${RENDERER_SCHEME}://${RENDERER_HOST}/index.html`
 export const RENDERER_CSP =
   "default-src 'self'; img-src 'self' data: https:; style-src 'self' 'unsafe-inline'; font-src 'self'; " +

@@ -7,7 +7,7 @@ export type ConfigReader = () => DesktopConfig
 
 type ConfigFacts = Pick<Facts, 'environment' | 'packaged' | 'storeBuild' | 'version'>
 
-export const authProviders: readonly AuthProvider[] = ['erpnext', 'vyn', 'qr', 'google', 'apple']
+const authProviders: readonly AuthProvider[] = ['erpnext', 'vyn', 'qr', 'google', 'apple']
 export const PASSWORD_AUTH_PROVIDERS: readonly AuthProvider[] = ['erpnext', 'vyn']
 export const OAUTH_AUTH_PROVIDERS: readonly AuthProvider[] = ['google', 'apple']
 export const QR_AUTH_PROVIDERS: readonly AuthProvider[] = ['qr']
@@ -16,9 +16,9 @@ const releaseChannels: readonly string[] = ['development', 'beta', 'stable'] sat
 const isReleaseChannel = (value: string | undefined): value is ReleaseChannel =>
   value !== undefined && releaseChannels.includes(value)
 
-export const normalizeUrl = (value: string): string => value.trim().replace(/\/+$/, '')
+const normalizeUrl = (value: string): string => value.trim().replace(/\/+$/, '')
 
-export const parseAuthProviderAvailability = (raw: string | undefined): AuthProviderAvailability => {
+const parseAuthProviderAvailability = (raw: string | undefined): AuthProviderAvailability => {
   const text = raw?.trim()
   if (!text) return { erpnext: true, vyn: true, qr: true, google: false, apple: false }
   const listed = text.split(',').map(entry => entry.trim())
@@ -35,13 +35,13 @@ export const parseAuthProviderAvailability = (raw: string | undefined): AuthProv
   }
 }
 
-export const withoutBrowserSignIn = (availability: AuthProviderAvailability): AuthProviderAvailability => ({
+const withoutBrowserSignIn = (availability: AuthProviderAvailability): AuthProviderAvailability => ({
   ...availability,
   google: false,
   apple: false,
 })
 
-export const browserSignInOffered = (facts: Pick<Facts, 'environment' | 'storeBuild'>): boolean =>
+const browserSignInOffered = (facts: Pick<Facts, 'environment' | 'storeBuild'>): boolean =>
   !facts.storeBuild && facts.environment.ORVANTA_DISABLE_OAUTH !== '1'
 
 export const effectiveReleaseChannel = (
@@ -64,8 +64,9 @@ export const assertAuthProviderEnabled = (
   if (!availability[known]) throw new Error('This sign-in method is not enabled.')
 }
 
-export const createConfigReader = (facts: ConfigFacts): ConfigReader => {
-  return () => {
+export const createConfigReader =
+  (facts: ConfigFacts): ConfigReader =>
+  () => {
     const { environment, packaged, storeBuild, version } = facts
     const providers = parseAuthProviderAvailability(environment.ORVANTA_AUTH_PROVIDERS)
     return {
@@ -79,4 +80,3 @@ export const createConfigReader = (facts: ConfigFacts): ConfigReader => {
       accountCreationOffered: !storeBuild,
     }
   }
-}

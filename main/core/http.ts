@@ -1,3 +1,5 @@
+import { parseJson } from '../../shared/plain-checks.ts'
+
 /** One exchange with a server. Sending never follows a redirect to another origin: credentials stay where they belong. */
 export interface HttpRequest {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
@@ -96,13 +98,7 @@ export const createHttp =
           status: response.status,
           headers: response.headers,
           bytes,
-          json() {
-            try {
-              return JSON.parse(new TextDecoder().decode(bytes))
-            } catch {
-              return undefined
-            }
-          },
+          json: () => parseJson(new TextDecoder().decode(bytes)),
         }
       }
     } catch (failure) {

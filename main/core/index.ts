@@ -1,4 +1,13 @@
 // What every feature of the main process may use of the core. Start-up (start.ts) is not among it.
+export { errorText } from '../../shared/failures.ts'
+export type {
+  DeviceMethod,
+  PdfMethod,
+  VynAccountRoute,
+  VynBusinessRoute,
+  VynList,
+  VynRecords,
+} from './back-end-calls.ts'
 export { type Clock, systemClock } from './clock.ts'
 export {
   assertAuthProviderEnabled,
@@ -7,16 +16,16 @@ export {
   PASSWORD_AUTH_PROVIDERS,
   QR_AUTH_PROVIDERS,
 } from './config.ts'
-export { StateFile, type StoredFile, writeChosenFile } from './files.ts'
+export { StateFile, writeChosenFile } from './files.ts'
 export { createHttp, type Http, type HttpRequest, type HttpResponse, NoAnswerError } from './http.ts'
 export { backgroundLaunch } from './launch.ts'
-export { errorName, errorText, type Log } from './log.ts'
+export { errorName, type Log } from './log.ts'
 export {
-  type HandlerOptions,
   type LiveWindow,
   noInput,
   type Requests,
   sendEvent,
   unread,
 } from './requests.ts'
+export { vynHeaders } from './vyn-headers.ts'
 export { registerWindowControls } from './window-controls.ts'

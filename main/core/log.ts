@@ -2,9 +2,9 @@ export type LogLevel = 'error' | 'warn' | 'info'
 export type Log = (level: LogLevel, message: string, context?: Record<string, unknown>) => void
 
 /** Whatever stands under a key that contains one of these words is never written. */
-export const redactedKeys = /password|pwd|secret|token|authorization|cookie|code/i
+const redactedKeys = /password|pwd|secret|token|authorization|cookie|code/i
 
-export const redact = (value: unknown): unknown => {
+const redact = (value: unknown): unknown => {
   if (Array.isArray(value)) return value.map(redact)
   if (typeof value !== 'object' || value === null) return value
   return Object.fromEntries(
@@ -44,4 +44,3 @@ export const createProcessLog = (): Log => {
 
 /** What a log record may say of a failure: never the error object itself. */
 export const errorName = (failure: unknown): string => (failure instanceof Error ? failure.name : typeof failure)
-export const errorText = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure))

@@ -1,9 +1,10 @@
 import { statSync } from 'node:fs'
 import type { AppWindow, Facts, Opener, Windows } from '../../platform/index.ts'
+import { errorText } from '../../shared/failures.ts'
 import { settings } from '../../shared/settings.ts'
 import { RENDERER_ENTRY } from './bundle.ts'
 import type { Clock } from './clock.ts'
-import { errorText, type Log } from './log.ts'
+import type { Log } from './log.ts'
 import type { LiveWindow } from './requests.ts'
 
 const REVEAL_AT_LATEST_MS = 10_000
@@ -43,6 +44,13 @@ export class MainWindow {
     else this.wanted = true
   }
 
+  readonly openInBrowser = (url: string): void => {
+    const { opener, log } = this.options
+    opener.url(url).catch(failure => {
+      log('warn', 'A link could not be opened in the browser', { error: errorText(failure) })
+    })
+  }
+
   /** Every request has its handler now: windows may open, and one does if it is due or has been asked for. */
   allow(due: boolean): void {
     this.allowed = true
@@ -50,7 +58,7 @@ export class MainWindow {
   }
 
   private open(): void {
-    const { facts, windows, opener, clock, log, bridgeScript, icon } = this.options
+    const { facts, windows, clock, log, bridgeScript, icon } = this.options
     const window = windows.open({
       title: 'Orvanta',
       size: { width: 1440, height: 940 },
@@ -60,10 +68,7 @@ export class MainWindow {
       titleBar: facts.os === 'macos' ? 'inset' : 'hidden',
       bridgeScript,
       onOpenWindow: url => {
-        if (!url.startsWith('https://')) return
-        opener.url(url).catch(failure => {
-          log('warn', 'A link could not be opened in the browser', { error: errorText(failure) })
-        })
+        if (url.startsWith('https://')) this.openInBrowser(url)
       },
       mayNavigate: (url, current) => url === current,
     })

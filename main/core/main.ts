@@ -2,9 +2,10 @@
 import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { createLinuxPlatform } from '../../platform/linux/index.ts'
+import { errorText } from '../../shared/failures.ts'
 import { settings } from '../../shared/settings.ts'
 import { backgroundLaunch } from './launch.ts'
-import { createProcessLog, errorText } from './log.ts'
+import { createProcessLog } from './log.ts'
 
 const log = createProcessLog()
 process.on('unhandledRejection', failure => {

@@ -23,20 +23,8 @@ const outline = (items: MenuItem[], depth = 0): string[] =>
     return [indent + item.label + (item.accelerator ? ` [${item.accelerator}]` : '')]
   })
 
-const item = (items: MenuItem[], label: string): { click: () => void } => {
-  for (const found of items) {
-    if (!('label' in found)) continue
-    if ('submenu' in found) {
-      const inside = found.submenu.some(inner => 'label' in inner && inner.label === label)
-      if (inside || found.submenu.some(inner => 'submenu' in inner)) {
-        try {
-          return item(found.submenu, label)
-        } catch {}
-      }
-    } else if (found.label === label) return found
-  }
-  throw new Error(`There is no item "${label}"`)
-}
+const commands = (items: MenuItem[]): { label: string; click(): void }[] =>
+  items.flatMap(item => ('submenu' in item ? commands(item.submenu) : 'click' in item ? item : []))
 
 describe('the application menu', () => {
   it('of an installed build on Windows', () => {
@@ -111,11 +99,15 @@ Help
   it('checks for updates itself and leaves the other commands to the screens', () => {
     const done = actions()
     const menu = createApplicationMenuTemplate({ os: 'linux', storeBuild: false, packaged: false }, done)
-    item(menu, 'Check for Updates…').click()
+    const choose = (label: string) =>
+      commands(menu)
+        .find(item => item.label === label)
+        ?.click()
+    choose('Check for Updates…')
     expect(done.checkOrInstallUpdate).toHaveBeenCalledOnce()
     expect(done.sendShortcut).not.toHaveBeenCalled()
-    item(menu, 'Check for updates (Ctrl+U)').click()
-    item(menu, 'New…').click()
+    choose('Check for updates (Ctrl+U)')
+    choose('New…')
     expect(done.sendShortcut.mock.calls).toEqual([['check-for-updates'], ['new']])
   })
 })

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { Platform } from '../../platform/index.ts'
+import { errorText } from '../../shared/failures.ts'
 import { settings } from '../../shared/settings.ts'
 import type { ShortcutCommand } from '../../shared/shortcuts.ts'
 import {
@@ -26,11 +27,11 @@ import {
 } from '../voice/index.ts'
 import { RENDERER_SCHEME, registerRendererProtocol, withPolicy } from './bundle.ts'
 import { type Clock, systemClock } from './clock.ts'
-import { type ConfigReader, createConfigReader, effectiveReleaseChannel } from './config.ts'
+import { type ConfigReader, createConfigReader } from './config.ts'
 import { StateFile } from './files.ts'
 import { createHttp, type Http } from './http.ts'
 import { backgroundLaunch, deepLinkOf, LINK_SCHEME } from './launch.ts'
-import { errorText, type Log } from './log.ts'
+import type { Log } from './log.ts'
 import { MainWindow } from './main-window.ts'
 import { createApplicationMenuTemplate } from './menu.ts'
 import { noInput, RequestRegistry, sendEvent } from './requests.ts'
@@ -135,7 +136,7 @@ export const runApplication = async (
  */
 const startApplication = async (application: Application): Promise<void> => {
   const { platform, log, clock, http, config, auth, requests, mainWindow, codeFolder } = application
-  const { facts, life, opener, screens } = platform
+  const { facts, life, screens } = platform
   const liveWindow = mainWindow.live
   const showMainWindow = mainWindow.show
 
@@ -159,12 +160,13 @@ const startApplication = async (application: Application): Promise<void> => {
     clock,
     log,
   })
-  const realtime = new RealtimeService(liveWindow, undefined, config().vynApiUrl, { http, clock, log })
-  const updates = new UpdateService(
-    liveWindow,
-    effectiveReleaseChannel(facts.environment.ORVANTA_RELEASE_CHANNEL, facts.packaged, facts.version),
-    { client: platform.updates, facts, clock, log },
-  )
+  const realtime = new RealtimeService(liveWindow, config().vynApiUrl, { http, clock, log })
+  const updates = new UpdateService(liveWindow, config().releaseChannel, {
+    client: platform.updates,
+    facts,
+    clock,
+    log,
+  })
   life.onQuitRequest(() => updates.stop())
   const access = registerIpc(requests, {
     auth,
@@ -264,11 +266,7 @@ const startApplication = async (application: Application): Promise<void> => {
       sendShortcut: (command: ShortcutCommand) => toScreens(() => sendEvent(liveWindow, 'appShortcut', command)),
       showShortcuts: () => toScreens(() => sendEvent(liveWindow, 'appShowShortcuts')),
       showAbout: () => life.showAbout(),
-      openUrl: url => {
-        opener.url(url).catch(failure => {
-          log('warn', 'A link could not be opened in the browser', { error: errorText(failure) })
-        })
-      },
+      openUrl: mainWindow.openInBrowser,
     }),
   )
 

@@ -3,30 +3,21 @@
 import { mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { type Services, startServices } from '../../local-services/index.ts'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { startRoutedServices } from '../../local-services/routed-services.ts'
 import type { AppWindow } from '../../platform/index.ts'
 import { createMemoryPlatform, type MemoryPlatform } from '../../platform/memory/index.ts'
 import { type RequestKey, requestChannels } from '../../shared/channels.ts'
 import type { DocumentPdfOptions, DocumentPdfSnapshot } from '../../shared/document-pdf.ts'
+import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import type { Asks, Gets } from '../../shared/messages.ts'
 import type { RecordPage, RecordSummary } from '../../shared/records.ts'
 import { runApplication } from '../core/start.ts'
 
-let services: Services
-let unroute: () => void
+const services = await startRoutedServices({ today: '2026-03-31' })
 let folder: string
 let platform: MemoryPlatform
 let window: AppWindow
-
-beforeAll(async () => {
-  services = await startServices({ today: '2026-03-31' })
-  unroute = services.route()
-})
-afterAll(async () => {
-  unroute()
-  await services.stop()
-})
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'orvanta-output-test-'))
@@ -56,10 +47,9 @@ const signIn = async (backend: 'vyn' | 'erpnext') => {
     kind: 'authenticated',
   })
   const period = { from: '2026-01-01', to: '2026-03-31' }
-  const path = '/api/method/orvanta.desktop_api.list_records'
   const page = (await ask('apiRequest', {
     method: 'GET',
-    path,
+    path: desktopApiPath('list_records'),
     params: { domain: 'sales', preset: 'custom', ...period, page: 1, page_size: 100 },
   })) as RecordPage<RecordSummary>
   const invoice = page.records.find(one => one.status !== 'draft' && one.status !== 'Draft')

@@ -1,4 +1,3 @@
 // Invoices as documents, and the rule that everything shares that leaves the application as one.
-export { assertInvoiceOutputWorkspace, DocumentOutputs } from './document-outputs.ts'
-export { outputNavigationGuard, type ViewGuard } from './navigation-guard.ts'
-export { type DocumentOutputServices, registerDocumentOutput } from './register.ts'
+export { DocumentOutputs } from './document-outputs.ts'
+export { registerDocumentOutput } from './register.ts'

@@ -2,12 +2,13 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
-import type { PrintOutcome, Sender } from '../../platform/index.ts'
+import type { PrintOutcome } from '../../platform/index.ts'
 import { createMemoryPlatform } from '../../platform/memory/index.ts'
 import type { RequestKey } from '../../shared/channels.ts'
 import { quiet } from '../core/manual-clock.ts'
+import { scriptedRequests } from '../core/scripted-requests.ts'
 import { SessionExpiredError } from '../gateway/index.ts'
-import { scriptedSession } from '../session/broker-scripted.ts'
+import { scriptedSession } from '../session/scripted-broker.ts'
 import { DocumentOutputs } from './document-outputs.ts'
 import { registerDocumentOutput } from './register.ts'
 
@@ -28,20 +29,16 @@ const setUp = async () => {
     mayNavigate: () => true,
   })
   await window.load('https://screens.test/#/sales')
-  const handlers = new Map<string, (value: unknown, from: Sender) => unknown>()
-  const requests = {
-    handle: (key: RequestKey, read: (value: unknown) => unknown, act: (input: never, from: Sender) => unknown) =>
-      handlers.set(key, (value, from) => act(read(value) as never, from)),
-  }
+  const { ask: send, requests } = scriptedRequests({ window })
   const api = {
     documentPdfOptions: vi.fn(async () => ({}) as never),
     downloadPdf: vi.fn(async () => ({ content, pdf: { filename: 'SI-1.pdf' } }) as never),
   }
   const { broker } = parts
   const outputs = new DocumentOutputs(broker)
-  registerDocumentOutput(requests as never, { broker, outputs, api, windows, dialogs, liveWindow: () => window })
+  registerDocumentOutput(requests, { broker, outputs, api, windows, dialogs, liveWindow: () => window })
   await parts.signIn(parts.auth.issue('erpnext', 'ada', { permissions: ['dashboard', 'sales'] }))
-  const ask = async (key: RequestKey, input: unknown = invoice) => handlers.get(key)?.(input, { window } as Sender)
+  const ask = (key: RequestKey, input: unknown = invoice) => send(key, input)
   /** What happens while the PDF is being prepared. */
   const meanwhile = (happen: () => unknown) =>
     api.downloadPdf.mockImplementationOnce(async () => {

@@ -1,47 +1,18 @@
 import { describe, expect, it } from 'vitest'
-import { type HttpRequest, type HttpResponse, NoAnswerError } from '../core/index.ts'
+import { type HttpRequest, NoAnswerError } from '../core/index.ts'
+import { answerWith, type ScriptedAnswer } from '../core/scripted-http.ts'
 import type { DesktopSession } from '../session/index.ts'
+import { siteSession } from '../session/scripted-sessions.ts'
 import { ApiClient, type ApiClientOptions } from './api-client.ts'
 import { workspaceFileUrl } from './erpnext-site.ts'
 import { SessionExpiredError } from './errors.ts'
 
-const session: DesktopSession = {
-  provider: 'erpnext',
-  backend: 'erpnext',
-  authMethod: 'password',
-  user: { id: 'ada@acme.test', email: 'ada@acme.test', fullName: 'Ada' },
-  companies: [{ name: 'Acme', currency: 'EUR' }],
-  warehouses: [],
-  roles: [],
-  permissions: ['dashboard'],
-  permissionProjectionVersion: 5,
-  currency: 'EUR',
-  siteUrl: 'https://acme.test',
-  token: 'first',
-  tokenType: 'Bearer',
-  deviceId: 'device',
-}
+const session: DesktopSession = { ...siteSession, permissions: ['dashboard'], token: 'first' }
 const renewed = { ...session, token: 'second', expiresAt: '2027-01-01T00:00:00Z' }
 const promoted = { ...renewed, permissions: ['dashboard', 'sales'] }
 const pos: DesktopSession = { ...session, provider: 'vyn', backend: 'vyn' }
 
-type Answer = { status?: number; body?: unknown; type?: string } | NoAnswerError
-
-const respond = ({ status = 200, body, type = 'application/json' }: Exclude<Answer, Error>): HttpResponse => {
-  const text = typeof body === 'string' ? body : body === undefined ? '' : JSON.stringify(body)
-  return {
-    status,
-    headers: new Headers({ 'content-type': type }),
-    bytes: new TextEncoder().encode(text),
-    json() {
-      try {
-        return JSON.parse(text)
-      } catch {
-        return undefined
-      }
-    },
-  }
-}
+type Answer = ScriptedAnswer | NoAnswerError
 
 /** A client of a site that gives these answers in turn. `meanwhile` runs while the first one is on its way. */
 const setUp = (answers: Answer[], options?: ApiClientOptions, meanwhile?: (client: ApiClient) => void) => {
@@ -55,7 +26,7 @@ const setUp = (answers: Answer[], options?: ApiClientOptions, meanwhile?: (clien
         const answer = answers.shift()
         if (!answer) throw new Error('one request too many')
         if (answer instanceof Error) throw answer
-        return respond(answer)
+        return answerWith(answer)
       },
       log: () => {},
       vynApiUrl: () => 'https://pos.test/api',
@@ -193,7 +164,10 @@ describe('files of a workspace', () => {
 
   it.each<[Answer, string]>([
     [{ body: '' }, 'Your workspace returned an empty file'],
-    [{ body: '<html>', type: 'text/HTML; charset=utf-8' }, 'Your workspace did not return this file'],
+    [
+      { body: '<html>', headers: { 'content-type': 'text/HTML; charset=utf-8' } },
+      'Your workspace did not return this file',
+    ],
     [{ status: 403 }, 'You do not have permission to download this file'],
     [{ status: 404 }, 'This file is no longer in your workspace'],
     [new NoAnswerError('too-large'), 'Orvanta could not download this file'],

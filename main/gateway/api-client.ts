@@ -1,9 +1,11 @@
 import type { DocumentPdfOptions } from '../../shared/document-pdf.ts'
 import type { VynShift } from '../../shared/shifts.ts'
+import type { PdfMethod } from '../core/index.ts'
 import type { DesktopSession } from '../session/index.ts'
 import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } from './documents/index.ts'
+import type { DownloadedFile } from './downloaded-file.ts'
 import { versionTwoPath } from './erpnext-failure.ts'
-import { type ApiRequest, type DownloadedFile, ErpNextSite, type UploadFile } from './erpnext-site.ts'
+import { type ApiRequest, ErpNextSite, type UploadFile } from './erpnext-site.ts'
 import { RouteRejection, SessionExpiredError } from './errors.ts'
 import { VynApiAdapter } from './vyn/adapter.ts'
 import type { VynDocumentsApi } from './vyn/documents-api.ts'
@@ -15,7 +17,7 @@ export interface ApiClientOptions {
 }
 
 /** Two sessions with the same text may see each other's answers: a renewal keeps it, another right or account doesn't. */
-export const requestScope = (session: DesktopSession): string =>
+const requestScope = (session: DesktopSession): string =>
   JSON.stringify([
     session.backend,
     session.provider,
@@ -136,7 +138,7 @@ export class ApiClient {
   async documentPdfRequest(
     expected: DesktopSession,
     method: 'GET' | 'POST',
-    endpoint: string,
+    endpoint: PdfMethod,
     values: Record<string, unknown>,
   ): Promise<unknown> {
     this.assertSession(expected)

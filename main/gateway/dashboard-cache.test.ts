@@ -6,8 +6,8 @@ import { createMemoryPlatform } from '../../platform/memory/index.ts'
 import type { DashboardFilters, DashboardSnapshot } from '../../shared/dashboard.ts'
 import { StateFile } from '../core/index.ts'
 import { ManualClock } from '../core/manual-clock.ts'
+import { siteSession } from '../session/scripted-sessions.ts'
 import { DashboardCache } from './dashboard-cache.ts'
-import { siteSession } from './site-session.ts'
 import { vynDashboardSnapshot } from './vyn/dashboard/snapshot.ts'
 
 const march: DashboardFilters = { preset: 'last_month', from: '2026-03-01', to: '2026-03-31' }

@@ -1,5 +1,5 @@
 import type { Vault } from '../../platform/index.ts'
-import { fields, z } from '../../shared/checks.ts'
+import { fields, parseJson, z } from '../../shared/checks.ts'
 import {
   type CachedDashboardSnapshot,
   type DashboardFilters,
@@ -43,14 +43,6 @@ const entry = z.object({
 
 type Entry = z.infer<typeof entry>
 const isEntry = (value: unknown): value is Entry => entry.safeParse(value).success
-
-const parse = <S extends z.ZodType>(schema: S, text: string): z.output<S> | null => {
-  try {
-    return schema.safeParse(JSON.parse(text)).data ?? null
-  } catch {
-    return null
-  }
-}
 
 /** The dashboards that users have seen, encrypted, for the first moment and for times without a network. */
 export class DashboardCache {
@@ -109,7 +101,7 @@ export class DashboardCache {
     if (stored.kind === 'missing') return []
     if (stored.kind === 'unreadable') return this.lost(stored.reason)
     if (stored.text === this.known?.content) return this.known.entries
-    const encoded = parse(container, stored.text)?.encryptedPayload
+    const encoded = container.safeParse(parseJson(stored.text)).data?.encryptedPayload
     if (encoded === undefined) return this.lost('damaged')
     let text: string
     try {
@@ -118,7 +110,7 @@ export class DashboardCache {
       // Encrypted on another machine or with a key that was replaced since.
       return this.lost('undecryptable')
     }
-    const entries = parse(payload, text)?.entries
+    const entries = payload.safeParse(parseJson(text)).data?.entries
     if (!entries) return this.lost('damaged')
     this.known = { content: stored.text, entries }
     return entries

@@ -1,8 +1,8 @@
 // Both back ends of this machine answer one dashboard, and each of its figures is what the books add up to.
 
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { type BusinessWithBook, createBusiness, dashboardFigures } from '../../local-services/business/index.ts'
-import { type Services, startServices } from '../../local-services/index.ts'
+import { startRoutedServices } from '../../local-services/routed-services.ts'
 import { type DashboardSnapshot, isDashboardSnapshot } from '../../shared/dashboard.ts'
 import { sumOf } from '../../shared/dashboard-arithmetic.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
@@ -14,40 +14,23 @@ import { localPos } from './vyn/local-pos.ts'
 
 const vynApi = 'https://pos.vyn.test/mobile-app/v1'
 
-let services: Services
-let unroute: () => void
-let business: BusinessWithBook
-let sessions: Record<string, DesktopSession>
-const zone = process.env.TZ
+// The clocks go forward on 29 March, within most of the periods below.
+vi.stubEnv('TZ', 'Europe/Berlin')
 
-beforeAll(async () => {
-  // The clocks go forward on 29 March, within most of the periods below.
-  process.env.TZ = 'Europe/Berlin'
-  services = await startServices({
-    today: '2026-04-10',
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
-    },
-  })
-  unroute = services.route()
-  const site = services.workspaces[0] ?? ''
-  const pos = async (name: string) => (await localPos(vynApi, name, services.password)).session
-  sessions = {
-    'mara at the POS': await pos('mara'),
-    'mara at the workspace': await localSiteSession(site, 'mara@acme.test', services.password),
-    'yusuf at the POS': await pos('yusuf'),
-    'yusuf at the workspace': await localSiteSession(site, 'yusuf@acme.test', services.password),
-    'tomas at the POS': await pos('tomas'),
-    'tomas at the workspace': await localSiteSession(site, 'tomas@acme.test', services.password),
-  }
+let business: BusinessWithBook
+const services = await startRoutedServices({
+  today: '2026-04-10',
+  createBusiness: options => {
+    business = createBusiness(options)
+    return business
+  },
 })
-afterAll(async () => {
-  if (zone === undefined) delete process.env.TZ
-  else process.env.TZ = zone
-  unroute()
-  await services.stop()
-})
+const sessions: Record<string, DesktopSession> = {}
+for (const name of ['mara', 'yusuf', 'tomas']) {
+  const { password, workspaces } = services
+  sessions[`${name} at the POS`] = (await localPos(vynApi, name, password)).session
+  sessions[`${name} at the workspace`] = await localSiteSession(workspaces[0] ?? '', `${name}@acme.test`, password)
+}
 
 const load = async (who: string, params: Record<string, unknown>): Promise<DashboardSnapshot> => {
   const client = new ApiClient({ http: createHttp(), log: () => {}, vynApiUrl: () => vynApi })

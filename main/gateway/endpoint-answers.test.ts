@@ -1,7 +1,7 @@
 // Whatever the screens may ask for, both back ends of this machine answer it in the form that the screens read.
 
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { type Services, startServices } from '../../local-services/index.ts'
+import { expect, it } from 'vitest'
+import { startRoutedServices } from '../../local-services/routed-services.ts'
 import { fields, isIsoDate, isoDate, z } from '../../shared/checks.ts'
 import { dashboardSnapshot } from '../../shared/dashboard.ts'
 import { type GetEndpoint, type PostEndpoint, rendererApiRequestPolicy } from '../../shared/endpoint-policy.ts'
@@ -321,22 +321,11 @@ const answers: Record<GetEndpoint | PostEndpoint, z.ZodType> = {
 
 // --- Asking ---
 
-let services: Services
-let unroute: () => void
-let sessions: Record<string, DesktopSession>
-
-beforeAll(async () => {
-  services = await startServices({ today: period.to })
-  unroute = services.route()
-  sessions = {
-    'the POS': (await localPos(vynApi, 'mara', services.password)).session,
-    'a workspace': await localSiteSession(services.workspaces[0] ?? '', 'mara@acme.test', services.password),
-  }
-})
-afterAll(async () => {
-  unroute()
-  await services.stop()
-})
+const { password, workspaces } = await startRoutedServices({ today: period.to })
+const sessions: Record<string, DesktopSession> = {
+  'the POS': (await localPos(vynApi, 'mara', password)).session,
+  'a workspace': await localSiteSession(workspaces[0] ?? '', 'mara@acme.test', password),
+}
 
 /** What the POS service has nothing for. */
 const notAtThePos = [

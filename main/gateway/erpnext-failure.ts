@@ -1,6 +1,6 @@
 // What an ERPNext site says when it refuses, turned into one sentence for the user.
 
-import { fields, isRecord } from '../../shared/checks.ts'
+import { fields, isRecord, parseJson } from '../../shared/checks.ts'
 
 const TRACEBACK = /Traceback \(most recent call last\)|File "/
 const EXCEPTION_LINE = /^[\w.]*(?:Error|Exception)[ \t]*:[ \t]*(.+)$/
@@ -32,22 +32,14 @@ export const exceptionName = (failure: unknown): string => {
   return name.slice(name.lastIndexOf('.') + 1).trim()
 }
 
-const parsed = (text: string): { value: unknown } | null => {
-  try {
-    return { value: JSON.parse(text) }
-  } catch {
-    return null
-  }
-}
-
 const serverMessages = (value: unknown): string => {
-  const list = parsed(textOf(value))?.value
+  const list = parseJson(textOf(value))
   if (!Array.isArray(list)) return ''
   return list
     .map(entry => {
       if (typeof entry !== 'string') return ''
-      const json = parsed(entry)
-      return json ? textOf(fields(json.value).message) : entry
+      const message = parseJson(entry)
+      return message === undefined ? entry : textOf(fields(message).message)
     })
     .filter(text => text !== '')
     .join(' ')

@@ -1,6 +1,15 @@
-import { type Http, type HttpRequest, type HttpResponse, type Log, NoAnswerError } from '../core/index.ts'
+import { desktopApiPath } from '../../shared/endpoint-policy.ts'
+import {
+  type Http,
+  type HttpRequest,
+  type HttpResponse,
+  type Log,
+  NoAnswerError,
+  type PdfMethod,
+} from '../core/index.ts'
 import type { DesktopSession } from '../session/index.ts'
 import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED } from './documents/index.ts'
+import { type DownloadedFile, MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from './downloaded-file.ts'
 import {
   erpNextErrorMessage,
   exceptionName,
@@ -10,6 +19,7 @@ import {
   unwrapPayload,
 } from './erpnext-failure.ts'
 import { PermissionDeniedError, RouteRejection, SessionExpiredError } from './errors.ts'
+import { query } from './query.ts'
 
 export interface ApiRequest {
   method: 'GET' | 'POST'
@@ -25,15 +35,9 @@ export interface UploadFile {
   content: Uint8Array<ArrayBuffer>
 }
 
-export interface DownloadedFile {
-  content: Uint8Array<ArrayBuffer>
-  mimeType: string
-}
-
 const JSON_TIMEOUT = 30_000
 const TRANSFER_TIMEOUT = 180_000
 const PDF_TIMEOUT = 60_000
-export const MAX_FILE_DOWNLOAD_BYTES = 100 * 1024 * 1024
 const FORM_OVERHEAD_BYTES = 1024 * 1024
 
 const TOO_LARGE = 'This upload is too large for your workspace (over 45 MB in one request). Try fewer files at a time.'
@@ -65,16 +69,6 @@ export const workspaceFileUrl = (siteUrl: string, fileUrl: unknown): string => {
   if (url.origin !== site.origin || climbs || !FILE_FOLDERS.some(start => path.startsWith(`${base}${start}`)))
     throw refuse()
   return url.href
-}
-
-const query = (params: Record<string, unknown> | undefined): string => {
-  const search = new URLSearchParams()
-  for (const [name, value] of Object.entries(params ?? {})) {
-    if (value === undefined || value === null) continue
-    search.append(name, typeof value === 'object' ? JSON.stringify(value) : String(value))
-  }
-  const text = search.toString()
-  return text && `?${text}`
 }
 
 /** One workspace, asked with the token of the registered device. */
@@ -127,16 +121,15 @@ export class ErpNextSite {
       throw new Error('Orvanta could not download this file')
     }
     if (answer.bytes.length === 0) throw new Error('Your workspace returned an empty file')
-    const [type = ''] = (answer.headers.get('content-type') ?? '').split(';', 1)
-    const mimeType = type.trim().toLowerCase() || 'application/octet-stream'
+    const mimeType = mimeTypeOf(answer.headers)
     // A page in place of the file is the site's sign-in or an error.
     if (mimeType === 'text/html') throw new Error('Your workspace did not return this file')
     return { content: answer.bytes, mimeType }
   }
 
   /** Asks one of the methods that render documents. */
-  async documentPdf(method: 'GET' | 'POST', endpoint: string, values: Record<string, unknown>): Promise<unknown> {
-    const path = `/api/method/orvanta.desktop_api.${endpoint}`
+  async documentPdf(method: 'GET' | 'POST', endpoint: PdfMethod, values: Record<string, unknown>): Promise<unknown> {
+    const path = desktopApiPath(endpoint)
     const answer = await this.ask({
       method,
       url: `${this.session.siteUrl}${path}${method === 'GET' ? query(values) : ''}`,

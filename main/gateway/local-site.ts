@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { type Fields, fields } from '../../shared/checks.ts'
+import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import { createHttp } from '../core/index.ts'
 import type { DesktopSession } from '../session/index.ts'
 
@@ -28,7 +29,7 @@ export const localSiteSession = async (siteUrl: string, email: string, password:
   }
   const answer = await http({
     method: 'POST',
-    url: `${siteUrl}/api/method/orvanta.desktop_api.register_device`,
+    url: siteUrl + desktopApiPath('register_device'),
     headers: { Cookie: `${cookie?.split(';')[0]}` },
     body: { device },
     timeout,

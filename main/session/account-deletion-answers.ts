@@ -7,7 +7,7 @@ import type {
   AccountDeletionResult,
   AccountDeletionSubscriptionManagement,
 } from '../../shared/account-deletion.ts'
-import { fields, isNonBlankText, read, z } from '../../shared/checks.ts'
+import { compact, fields, isNonBlankText, read, z } from '../../shared/checks.ts'
 import { absoluteExpiry } from './session-rules.ts'
 
 const field = <S extends z.ZodType>(schema: S, value: unknown, label: string): z.output<S> =>
@@ -21,10 +21,6 @@ const timestamp = z
   .nullable()
 const scope = z.enum(['individual', 'business'])
 
-/** Without the members that have no value. */
-const present = <T extends object>(record: T): T =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
-
 const capabilities = (answer: unknown): AccountDeletionCapabilities => {
   const sent = fields(answer)
   const cancellation = field(z.enum(['none', 'email_link']), sent.cancellation, 'cancellation policy')
@@ -33,7 +29,7 @@ const capabilities = (answer: unknown): AccountDeletionCapabilities => {
     personalProfile: field(z.literal('anonymized').optional(), sent.personal_profile, 'profile policy'),
     accessRevocation: field(z.literal('immediate').optional(), sent.access_revocation, 'access policy'),
   }
-  return present({
+  return compact({
     requestSupported: field(z.boolean(), sent.request_supported, 'availability'),
     scope: field(scope, sent.scope, 'scope'),
     title: field(text(240), sent.title, 'title'),
@@ -61,7 +57,7 @@ const receipt = (answer: unknown): AccountDeletionReceipt | null => {
     sent.retention_policy,
     'retention policy',
   )
-  return present({
+  return compact({
     id: field(text(120), sent.id, 'receipt identifier'),
     scope: field(scope, sent.scope, 'scope'),
     status: field(text(80), sent.status, 'receipt status'),

@@ -5,12 +5,13 @@ import type {
   AccountDeletionSubmitInput,
   AccountDeletionWorkflow,
 } from '../../shared/account-deletion.ts'
-import { boundedPositiveInteger, type Fields, fields, isRecord } from '../../shared/checks.ts'
+import { boundedPositiveInteger, type Fields, fields, firstTextIn, isRecord } from '../../shared/checks.ts'
 import { settings } from '../../shared/settings.ts'
-import { type ConfigReader, type Http, type HttpRequest, NoAnswerError } from '../core/index.ts'
+import { type ConfigReader, type Http, type HttpRequest, NoAnswerError, vynHeaders } from '../core/index.ts'
 import { SessionExpiredError } from '../gateway/index.ts'
 import { readConfirmation, readPolicy, readResult } from './account-deletion-answers.ts'
 import type { DesktopSession, VynProof } from './session-record.ts'
+import { parseUrl } from './session-rules.ts'
 
 const TIMEOUT = 30_000
 const DELETION = '/account/deletion-request'
@@ -26,25 +27,13 @@ const nativeProof = (session: DesktopSession): VynProof => {
   return vyn
 }
 
-const firstText = (value: unknown): string => {
-  if (typeof value === 'string') return value.trim()
-  if (typeof value !== 'object' || value === null) return ''
-  for (const member of Object.values(value)) {
-    const found = firstText(member)
-    if (found !== '') return found
-  }
-  return ''
-}
-
 const responseError = (body?: unknown, status?: number): Error => {
   const { code, message, details } = fields(fields(body).error)
   // A wrong password is refused with the same status as an ended session.
   if (status === 401 && code !== 'REAUTHENTICATION_FAILED') return new SessionExpiredError()
-  const sentence = firstText(details) || (typeof message === 'string' && message.trim())
+  const sentence = firstTextIn(details) || (typeof message === 'string' && message.trim())
   return new Error((sentence || 'Vyn could not complete account deletion.').slice(0, 500))
 }
-
-const addressOf = (text: string): URL | null => (URL.canParse(text) ? new URL(text) : null)
 
 /** What the POS service offers for deleting the account of a session. */
 export class AccountDeletionService {
@@ -79,14 +68,8 @@ export class AccountDeletionService {
   ): Promise<Fields> {
     const proof = nativeProof(session)
     const url = this.endpoint(path)
-    const credentials = {
-      Authorization: `Bearer ${session.token}`,
-      'X-Mobile-Session-ID': proof.session_id,
-      'X-Device-ID': proof.device_id,
-      Accept: 'application/json',
-    }
     const answer = await this.outside
-      .http({ ...request, url, timeout: TIMEOUT, headers: { ...credentials, ...headers } })
+      .http({ ...request, url, timeout: TIMEOUT, headers: { ...vynHeaders(proof), ...headers } })
       .catch(failure => {
         throw failure instanceof NoAnswerError ? responseError() : failure
       })
@@ -98,7 +81,7 @@ export class AccountDeletionService {
 
   private endpoint(path: string): string {
     const { vynUrl, vynApiUrl } = this.outside.config()
-    const [site, api] = [addressOf(vynUrl), addressOf(vynApiUrl)]
+    const [site, api] = [parseUrl(vynUrl), parseUrl(vynApiUrl)]
     const trusted =
       site?.protocol === 'https:' &&
       api?.origin === site.origin &&

@@ -2,8 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
-import { startServices } from '../../local-services/index.ts'
-import type { Sender } from '../../platform/index.ts'
+import { startRoutedServices } from '../../local-services/routed-services.ts'
 import { createMemoryPlatform } from '../../platform/memory/index.ts'
 import type {
   AccountDeletionResult,
@@ -11,15 +10,17 @@ import type {
   AccountDeletionPolicy as Policy,
 } from '../../shared/account-deletion.ts'
 import type { RequestKey } from '../../shared/channels.ts'
-import type { Gets } from '../../shared/messages.ts'
 import { createHttp, type HttpRequest, NoAnswerError, StateFile, systemClock } from '../core/index.ts'
+import { answerWith, type ScriptedAnswer } from '../core/scripted-http.ts'
+import { scriptedRequests } from '../core/scripted-requests.ts'
 import { AuthService } from './auth-service.ts'
 import { SessionBroker } from './broker.ts'
-import { scriptedSession } from './broker-scripted.ts'
 import { registerAccountDeletion } from './register-account-deletion.ts'
+import { scriptedSession } from './scripted-broker.ts'
 import { SecureStore } from './secure-store.ts'
 import type { DesktopSession } from './session-record.ts'
 
+const services = await startRoutedServices()
 const MINUTE = 60_000
 const POS = 'https://pos.vyn.test'
 const urls = { vynUrl: POS, vynApiUrl: `${POS}/mobile-app/v1` }
@@ -27,19 +28,6 @@ const config =
   (more = {}) =>
   () =>
     ({ ...urls, authProviders: { erpnext: true, vyn: true, qr: true, google: true, apple: false }, ...more }) as never
-
-const handlers = () => {
-  const all = new Map<string, (value: unknown) => Promise<unknown>>()
-  const requests = {
-    handle: (key: RequestKey, read: (value: unknown) => unknown, act: (input: never, from: Sender) => unknown) => {
-      all.set(key, async value => act(read(value) as never, {} as Sender))
-      return () => {}
-    },
-    listen: () => () => {},
-  }
-  const ask = <K extends RequestKey>(key: K, value?: unknown) => all.get(key)?.(value) as Promise<Gets<K>>
-  return { ask, requests: requests as never }
-}
 
 const answer = {
   capabilities: {
@@ -75,27 +63,21 @@ const receipt = {
 const confirmation = { reauthentication_required: false, method: 'password', reauthentication_expires_in: 3_600 }
 const expired = { status: 401, body: { ok: false, error: { code: 'TOKEN_INVALID' } } }
 
-interface Reply {
-  status?: number
-  body?: unknown
-}
-
 /** A signed-in user of the POS service whose answers are scripted. */
 const setUp = async (backend: DesktopSession['backend'] = 'vyn', more = {}) => {
   const parts = scriptedSession()
   const sent: HttpRequest[] = []
-  const replies: (Reply | Error)[] = []
+  const replies: (ScriptedAnswer | Error)[] = []
   const http = async (request: HttpRequest) => {
     sent.push(request)
     const { pathname } = new URL(request.url)
     const usual = pathname.endsWith('password') ? confirmation : { ...answer, created: true, access_revoked: false }
     const reply = replies.shift() ?? { body: { ok: true, data: usual } }
     if (reply instanceof Error) throw reply
-    const { status = 200, body } = reply
-    return { status, headers: new Headers(), bytes: new Uint8Array(), json: () => body }
+    return answerWith(reply)
   }
   const beginOAuth = vi.fn<() => Promise<DesktopSession>>()
-  const { ask, requests } = handlers()
+  const { ask, requests } = scriptedRequests()
   const { broker, clock } = parts
   registerAccountDeletion(requests, broker, { auth: { beginOAuth }, config: config(more), http, clock })
   await parts.signIn(parts.auth.issue(backend, 'ada'))
@@ -169,7 +151,7 @@ describe('what the service says', () => {
   })
 
   const failure = 'Vyn could not complete account deletion.'
-  it.each<[string, Reply | Error]>([
+  it.each<[string, ScriptedAnswer | Error]>([
     [
       'Wrong.',
       { status: 422, body: { ok: false, error: { message: 'No.', details: { a: ['', { b: ' Wrong. ' }] } } } },
@@ -313,14 +295,8 @@ describe('the identity check in the browser', () => {
 })
 
 it('schedules and carries out deletions at the POS service', async () => {
-  const services = await startServices()
-  const unroute = services.route()
   const folder = await mkdtemp(join(tmpdir(), 'orvanta-deletion-test-'))
-  onTestFinished(async () => {
-    unroute()
-    await services.stop()
-    await rm(folder, { recursive: true })
-  })
+  onTestFinished(() => rm(folder, { recursive: true }))
   const { facts, vault } = createMemoryPlatform()
   const [http, clock, log] = [createHttp(), systemClock, () => {}]
   const store = new SecureStore({ file: new StateFile(join(folder, 'session.json')), vault, clock, log })
@@ -331,7 +307,7 @@ it('schedules and carries out deletions at the POS service', async () => {
     },
   }
   const auth: AuthService = new AuthService({ store, config: config(), http, clock, log, facts, opener })
-  const { ask, requests } = handlers()
+  const { ask, requests } = scriptedRequests()
   const realtime = { connect() {}, disconnect() {} }
   const dashboardCache = { clear: async () => {} }
   const api = { configure() {} }

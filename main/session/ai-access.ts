@@ -45,7 +45,7 @@ export interface ProofServices {
 const VYN_PROOF_MINIMUM_REMAINING_MS = 15_000
 const VYN_AI_PROOF_RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000, 3_600_000]
 const REALTIME_RETRY_WINDOW_MS = 60_000
-export const VYN_AI_ASSERTION_STALE = 'ENTERPRISE_ASSERTION_STALE'
+const VYN_AI_ASSERTION_STALE = 'ENTERPRISE_ASSERTION_STALE'
 
 const sessionChanged = () => new Error('Your Orvanta session changed while Vyn AI was reconnecting.')
 const notReconnected = () =>

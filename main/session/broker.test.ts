@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { quiet } from '../core/manual-clock.ts'
 import { SessionExpiredError } from '../gateway/index.ts'
-import { type Call, DAY, HOUR, type Outcome, scriptedSession } from './broker-scripted.ts'
+import { type Call, DAY, HOUR, type Outcome, scriptedSession } from './scripted-broker.ts'
 
 const MINUTE = 60_000
 
@@ -180,6 +180,19 @@ describe('renewing', () => {
     expect(auth.file).toBe(broker.active)
     await clock.pass(DAY)
     expect(auth.calls).toEqual(['signIn', 'refresh'])
+  })
+
+  it('ends with the application: no later request spends a credential', async () => {
+    const { auth, broker, clock, proofs, signIn } = scriptedSession()
+    // The first proof is fetched in the background, a few seconds after the sign-in.
+    await signIn(auth.issue('erpnext', 'ada'))
+    const session = broker.active
+    await broker.close()
+    await clock.pass(DAY)
+    if (!session) throw new Error('not signed in')
+    await expect(broker.renewActiveSession(session)).rejects.toThrow('Orvanta is closing.')
+    await expect(proofs.refreshVynAiSession(session)).rejects.toThrow()
+    expect(auth.calls).toEqual(['signIn'])
   })
 
   it('expires a session that came back without anything to show', async () => {

@@ -280,8 +280,12 @@ export class SessionBroker {
    * token was replaced makes the new token the active one and then counts as what it was.
    */
   async changeCredentials<T>(expected: DesktopSession, change: (current: DesktopSession) => Promise<T>): Promise<T> {
-    if (expected.backend !== 'erpnext') return change(expected)
+    if (expected.backend !== 'erpnext') {
+      this.assertOpen()
+      return change(expected)
+    }
     const run = this.enterpriseCredentials.then(async () => {
+      this.assertOpen()
       const current = this.continuation(expected)
       if (!current) throw sessionChanged()
       try {
@@ -294,6 +298,11 @@ export class SessionBroker {
     })
     this.enterpriseCredentials = settled(run)
     return run
+  }
+
+  /** Nobody waits any more for what begins now: the new credential might never reach the file. */
+  private assertOpen(): void {
+    if (this.closed) throw new Error('Orvanta is closing.')
   }
 
   /** Replaces the expected record, and nothing but that one. */
@@ -351,7 +360,7 @@ export class SessionBroker {
     try {
       await this.renewActiveSession(session)
     } catch (failure) {
-      if (this.session !== session) return
+      if (this.session !== session || this.closed) return
       const over = session.backend !== 'vyn' && isSessionExpired(session, clock.now())
       if (failure instanceof SessionExpiredError || over) return this.expireSession(true)
       log('warn', 'Orvanta session renewal deferred', { name: errorName(failure) })

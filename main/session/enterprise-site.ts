@@ -1,4 +1,5 @@
-import { type Http, type HttpRequest, type HttpResponse, NoAnswerError } from '../core/index.ts'
+import { desktopApiPath } from '../../shared/endpoint-policy.ts'
+import { type DeviceMethod, type Http, type HttpRequest, type HttpResponse, NoAnswerError } from '../core/index.ts'
 
 /** A workspace's site answered with an error status. */
 export class SiteStatusError extends Error {
@@ -9,7 +10,6 @@ export class SiteStatusError extends Error {
 }
 
 const TIMEOUT = 30_000
-const METHODS = '/api/method/orvanta.desktop_api.'
 
 type SiteRequest = Partial<Pick<HttpRequest, 'method' | 'headers' | 'body' | 'timeout'>>
 
@@ -30,8 +30,8 @@ export class EnterpriseSite {
     throw new Error('The workspace did not return an authenticated session')
   }
 
-  async call(siteUrl: string, method: string, request: SiteRequest): Promise<unknown> {
-    return (await this.send(`${siteUrl}${METHODS}${method}`, request)).json()
+  async call(siteUrl: string, method: DeviceMethod, request: SiteRequest): Promise<unknown> {
+    return (await this.send(siteUrl + desktopApiPath(method), request)).json()
   }
 
   private async send(url: string, request: SiteRequest): Promise<HttpResponse> {

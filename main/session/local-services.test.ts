@@ -3,8 +3,8 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { type Services, startServices } from '../../local-services/index.ts'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { startRoutedServices } from '../../local-services/routed-services.ts'
 import type { WindowOptions } from '../../platform/index.ts'
 import { createMemoryPlatform, type MemoryPlatform } from '../../platform/memory/index.ts'
 import { channels, type RequestKey } from '../../shared/channels.ts'
@@ -21,19 +21,10 @@ const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
 const patience = { timeout: 4_000 }
 
-let services: Services
-let unroute: () => void
+const services = await startRoutedServices()
 let folder: string
 let platform: MemoryPlatform
 
-beforeAll(async () => {
-  services = await startServices()
-  unroute = services.route()
-})
-afterAll(async () => {
-  unroute()
-  await services.stop()
-})
 beforeEach(async () => {
   services.switches.reset()
   folder = await mkdtemp(join(tmpdir(), 'orvanta-session-test-'))
@@ -63,7 +54,7 @@ const start = async () => {
   const access = registerIpc(requests, {
     auth,
     api: new ApiClient({ http, log, vynApiUrl }),
-    realtime: new RealtimeService(liveWindow, undefined, vynApiUrl(), { http, clock, log }),
+    realtime: new RealtimeService(liveWindow, vynApiUrl(), { http, clock, log }),
     vynAi: new VynAiService(),
     dashboardCache: new DashboardCache({ file: file('orvanta-dashboard-cache.json'), vault, clock, log }),
     liveWindow,

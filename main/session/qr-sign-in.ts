@@ -171,7 +171,7 @@ export class QrSignIn {
     return again(5_000)
   }
 
-  private ask(record: QrRecord, action: string, more: Fields = {}): Promise<Fields> {
+  private ask(record: QrRecord, action: 'status' | 'finalize' | 'cancel', more: Fields = {}): Promise<Fields> {
     const body = { device_token: record.deviceToken, device_uuid: record.deviceUuid, ...more }
     const timeout = action === 'finalize' ? undefined : SHORT_TIMEOUT
     return this.outside.client.vynPost(`${ROUTE}/${encodeURIComponent(record.id)}/${action}`, body, timeout)

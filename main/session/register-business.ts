@@ -72,7 +72,9 @@ export const registerBusinessRequests = (
     const session = broker.active
     assertDashboardWorkspace(session)
     assertDashboardFiltersAccess(session, filters)
-    return dashboardCache.read(session, filters)
+    const found = await dashboardCache.read(session, filters)
+    // Somebody else may have signed in meanwhile.
+    return broker.continuation(session) && found
   })
   requests.handle('dashboardCacheWrite', unread, async snapshot => {
     const session = broker.active

@@ -1,11 +1,11 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import type { Sender } from '../../platform/index.ts'
 import type { RequestKey } from '../../shared/channels.ts'
 import { quiet } from '../core/manual-clock.ts'
+import { scriptedRequests } from '../core/scripted-requests.ts'
 import { PermissionDeniedError, SessionExpiredError } from '../gateway/index.ts'
-import { type Outcome, scriptedSession } from './broker-scripted.ts'
 import { registerBusinessRequests } from './register-business.ts'
 import { registerSignIn } from './register-sign-in.ts'
+import { type Outcome, scriptedSession } from './scripted-broker.ts'
 import type { DesktopSession } from './session-record.ts'
 
 const gate = vi.hoisted(() => ({ access: (_session: DesktopSession | null): void => {} }))
@@ -28,22 +28,13 @@ const MINUTE = 60_000
 
 const setUp = async (backend: 'vyn' | 'erpnext' = 'vyn') => {
   const parts = scriptedSession()
-  const handlers = new Map<string, (value: unknown) => Promise<unknown>>()
-  const requests = {
-    handle: (key: RequestKey, read: (value: unknown) => unknown, act: (input: never, from: Sender) => unknown) => {
-      handlers.set(key, async value => act(read(value) as never, {} as Sender))
-      return () => {}
-    },
-    listen: () => () => {},
-  }
+  const { ask, requests } = scriptedRequests()
   const answers: (() => unknown)[] = []
   const api = { request: vi.fn(async () => answers.shift()?.()), vynShifts: vi.fn(async () => []) }
   const dashboardCache = { read: vi.fn(async () => null), write: vi.fn(async () => {}) }
-  registerBusinessRequests(requests as never, parts.broker, { api, dashboardCache })
+  registerBusinessRequests(requests, parts.broker, { api, dashboardCache })
   await parts.signIn(parts.auth.issue(backend, 'ada'))
   parts.auth.calls.length = 0
-  const ask = (key: RequestKey, value?: unknown) =>
-    handlers.get(key)?.(value) ?? Promise.reject(new Error('no handler'))
   return { ...parts, answers, api, ask, dashboardCache, requests }
 }
 
@@ -152,6 +143,22 @@ it('asks for shifts only where there are any', async () => {
     await expect(workspace.ask(key)).rejects.toThrow('No authorized Orvanta workspace is available')
 })
 
+it('gives a kept dashboard to nobody who signed in while it was read, but to a renewed session', async () => {
+  const { ask, auth, broker, dashboardCache, signIn } = await setUp()
+  const kept = { schemaVersion: 1 } as never
+  dashboardCache.read.mockImplementationOnce(async () => {
+    if (broker.active) await broker.renewActiveSession(broker.active)
+    return kept
+  })
+  expect(await ask('dashboardCacheRead')).toBe(kept)
+  dashboardCache.read.mockImplementationOnce(async () => {
+    await broker.logout()
+    await signIn(auth.issue('vyn', 'bea'))
+    return kept
+  })
+  expect(await ask('dashboardCacheRead')).toBeNull()
+})
+
 it('stores no dashboard that is none', async () => {
   const { ask, dashboardCache } = await setUp()
   await expect(ask('dashboardCacheWrite', { filters: {} })).rejects.toThrow('The dashboard snapshot is invalid')
@@ -170,7 +177,7 @@ describe('signing in', () => {
       createQr: vi.fn(async () => challenge),
     }
     const config = () => ({ authProviders: { erpnext: true, vyn: true, qr: false, google: true, apple: false } })
-    registerSignIn(parts.requests as never, parts.broker, { auth, config } as never)
+    registerSignIn(parts.requests, parts.broker, { auth, config } as never)
     return { ...parts, challenge, provider: auth }
   }
 

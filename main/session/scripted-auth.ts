@@ -8,8 +8,10 @@ import { onTestFinished } from 'vitest'
 import type { Facts, Vault } from '../../platform/index.ts'
 import { fields } from '../../shared/checks.ts'
 import type { DesktopConfig } from '../../shared/config.ts'
+import { DESKTOP_API_PREFIX } from '../../shared/endpoint-policy.ts'
 import { type HttpRequest, type HttpResponse, NoAnswerError, StateFile } from '../core/index.ts'
 import { ManualClock } from '../core/manual-clock.ts'
+import { answerWith, type ScriptedAnswer } from '../core/scripted-http.ts'
 import { AuthService } from './auth-service.ts'
 import { SecureStore } from './secure-store.ts'
 import type { DesktopSession } from './session-record.ts'
@@ -17,16 +19,11 @@ import type { DesktopSession } from './session-record.ts'
 export const POS = 'https://pos.vyn.test'
 export const SITE = 'https://acme.enterprise.vyn.test'
 const API = `${POS}/mobile-app/v1`
-const METHODS = '/api/method/orvanta.desktop_api.'
 
 export const MINUTE = 60_000
 export const DAY = 24 * 60 * MINUTE
 
-export interface Reply {
-  status?: number
-  body?: unknown
-  headers?: Record<string, string>
-}
+type Reply = ScriptedAnswer
 type Script = Reply | Error | ((request: HttpRequest) => Reply | Promise<Reply>)
 
 export interface SentRequest {
@@ -49,7 +46,7 @@ export class ScriptedServers {
   }
 
   readonly http = async (request: HttpRequest): Promise<HttpResponse> => {
-    const path = request.url.replace(API, '').replace(SITE, '').replace(METHODS, '')
+    const path = request.url.replace(API, '').replace(SITE, '').replace(DESKTOP_API_PREFIX, '')
     const { headers: sentHeaders = {}, body: sentBody } = request
     const form = typeof sentBody === 'string' ? Object.fromEntries(new URLSearchParams(sentBody)) : undefined
     this.sent.push({ path, headers: sentHeaders, body: fields(form ?? sentBody) })
@@ -57,8 +54,7 @@ export class ScriptedServers {
     const next = replies && replies.length > 1 ? replies.shift() : replies?.[0]
     if (!next) throw new Error(`The test expected no request to ${path}`)
     if (next instanceof Error) throw next
-    const { status = 200, body, headers } = typeof next === 'function' ? await next(request) : next
-    return { status, headers: new Headers(headers), bytes: new Uint8Array(), json: () => body }
+    return answerWith(typeof next === 'function' ? await next(request) : next)
   }
 }
 

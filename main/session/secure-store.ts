@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Vault } from '../../platform/index.ts'
-import { exactText, type Fields, fields, isRecord } from '../../shared/checks.ts'
+import { exactText, type Fields, fields, isRecord, parseJson } from '../../shared/checks.ts'
 import type { Clock, Log, StateFile } from '../core/index.ts'
 import type { DesktopSession } from './session-record.ts'
 
@@ -10,14 +10,6 @@ export interface SecureStoreDependencies {
   clock: Clock
   log: Log
   randomId?: () => string
-}
-
-const parse = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** Enough to work with the record; whoever restores it checks the credentials and reads the account anew. */
@@ -87,7 +79,7 @@ export class SecureStore {
 
   private async decrypt(encoded: string): Promise<DesktopSession | null> {
     try {
-      const session = parse(await this.vault.decrypt(Buffer.from(encoded, 'base64')))
+      const session = parseJson(await this.vault.decrypt(Buffer.from(encoded, 'base64')))
       return isStoredSession(session) ? session : null
     } catch {
       // Another user's or a replaced key: the session is lost, and signing in writes a new one.
@@ -97,7 +89,7 @@ export class SecureStore {
 
   private async read(): Promise<Fields> {
     const stored = await this.file.read()
-    return stored.kind === 'content' ? fields(parse(stored.text)) : {}
+    return stored.kind === 'content' ? fields(parseJson(stored.text)) : {}
   }
 
   private write(record: Fields): Promise<void> {

@@ -1,4 +1,5 @@
 import { SessionEndedError } from './auth-failures.ts'
+import { hasSameOutputIdentity } from './fingerprints.ts'
 import type { SecureStore } from './secure-store.ts'
 import type { DesktopSession } from './session-record.ts'
 
@@ -10,18 +11,12 @@ const sameVynIdentity = (left: DesktopSession, right: DesktopSession): boolean =
   right.backend === 'vyn' &&
   left.provider === right.provider &&
   left.authMethod === right.authMethod &&
-  left.siteUrl === right.siteUrl &&
-  left.deviceId === right.deviceId &&
-  left.user.id === right.user.id &&
-  left.vyn?.business_id === right.vyn?.business_id
+  left.vyn?.business_id === right.vyn?.business_id &&
+  hasSameOutputIdentity(left, right)
 
 const sameAccount = (left: DesktopSession, right: DesktopSession): boolean =>
   sameVynIdentity(left, right) ||
-  (left.backend === 'erpnext' &&
-    right.backend === 'erpnext' &&
-    left.siteUrl === right.siteUrl &&
-    left.deviceId === right.deviceId &&
-    left.user.id === right.user.id)
+  (left.backend === 'erpnext' && right.backend === 'erpnext' && hasSameOutputIdentity(left, right))
 
 /**
  * Stores sessions, remembers the newest credential whatever record the callers still hold, and keeps work that was

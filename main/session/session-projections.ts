@@ -1,7 +1,7 @@
 // What the back ends tell of an account becomes the account fields of a session, and a session becomes what the
 // screens may know of it.
 
-import { exactLine, type Fields, fields, positiveId, read, z } from '../../shared/checks.ts'
+import { allDifferent, exactLine, type Fields, fields, positiveId, read, z } from '../../shared/checks.ts'
 import type { ProjectedPermission, RendererSession, VynCapabilities } from '../../shared/session.ts'
 import { VynApiError } from './auth-failures.ts'
 import type { DesktopSession, VynLocation } from './session-record.ts'
@@ -101,7 +101,7 @@ export const projectVynPermissions = (names: readonly string[]): ProjectedPermis
   return projectedOrder.filter(granted)
 }
 
-export const vynCapabilitiesProjection = (value: unknown): VynCapabilities | undefined => {
+const vynCapabilitiesProjection = (value: unknown): VynCapabilities | undefined => {
   const { documents } = fields(value)
   return typeof documents === 'string' && /^[a-z0-9_]{1,60}$/.test(documents) ? { documents } : undefined
 }
@@ -145,7 +145,7 @@ export const vynBootstrapProjection = (data: unknown): VynBootstrap => {
     email === undefined ||
     user.business_id !== business.id ||
     !locations.every(location => permitted.has(location.id)) ||
-    new Set(locations.map(location => location.id)).size !== locations.length
+    !allDifferent(locations.map(({ id }) => id))
   )
     throw invalid()
   const currency = business.currency.code

@@ -21,10 +21,10 @@ export const vynQrStatuses = [
   'consumed',
 ] as const satisfies QrServerStatus[]
 
-export const DEVICE_BEARER_PATTERN = new RegExp(`^${settings.deviceTokenPrefix}[A-Za-z0-9_-]{64}$`)
+const DEVICE_BEARER_PATTERN = new RegExp(`^${settings.deviceTokenPrefix}[A-Za-z0-9_-]{64}$`)
 export const VYN_SECRET_PATTERN = /^[A-Za-z0-9_-]{40,256}$/
 export const QR_DEVICE_TOKEN_PATTERN = /^[A-Za-z0-9_-]{64}$/
-export const VYN_ACCESS_TOKEN_MAXIMUM = 8_192
+const VYN_ACCESS_TOKEN_MAXIMUM = 8_192
 export const VYN_REFRESH_TOKEN_MAXIMUM_SECONDS = 315_360_000
 export const ENTERPRISE_ASSERTION_MAXIMUM = 32_768
 export const ENTERPRISE_ASSERTION_MAX_LIFETIME_MS = 15 * MINUTE
@@ -67,15 +67,7 @@ export const loginText = (value: unknown, label: string, maximum: number, trim: 
 
 const LOOPBACK_HOSTS: readonly string[] = ['localhost', '127.0.0.1', '[::1]']
 
-const parseUrl = (value: string): URL | null => {
-  try {
-    return new URL(value)
-  } catch {
-    return null
-  }
-}
-
-export const isLoopbackSite = (value: string): boolean => LOOPBACK_HOSTS.includes(parseUrl(value)?.hostname ?? '')
+export const parseUrl = (value: string): URL | null => (URL.canParse(value) ? new URL(value) : null)
 
 /** A server's address in its one normal form; fails with the caller's sentence. */
 export const serviceUrl = (value: unknown, message: string, packaged: boolean): string => {
@@ -95,7 +87,7 @@ export const erpNextSiteUrl = (value: unknown, packaged: boolean): string =>
 /** The only addresses that a workspace's password may be sent to. */
 export const vynEnterpriseLoginUrl = (value: unknown, packaged: boolean): string => {
   const url = erpNextSiteUrl(value, packaged)
-  if (vynEnterpriseSiteUrl(url) === url || (!packaged && isLoopbackSite(url))) return url
+  if (vynEnterpriseSiteUrl(url) === url || (!packaged && LOOPBACK_HOSTS.includes(new URL(url).hostname))) return url
   throw new Error('Enter a valid Vyn Enterprise workspace.')
 }
 

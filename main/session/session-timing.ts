@@ -4,7 +4,7 @@ const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
 
 /** How long before its end a workspace's device session is renewed. */
-export const SESSION_RENEWAL_WINDOW_MS = 7 * DAY
+const SESSION_RENEWAL_WINDOW_MS = 7 * DAY
 /** The same for a Vyn POS session, and for the assistant's proof of either. */
 export const VYN_SESSION_RENEWAL_WINDOW_MS = 5 * MINUTE
 

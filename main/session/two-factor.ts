@@ -1,4 +1,5 @@
 import {
+  allDifferent,
   boundedPositiveInteger,
   type Fields,
   fields,
@@ -39,7 +40,7 @@ const methodsSchema = z
   )
   .min(1)
   .max(4)
-  .refine(methods => new Set(methods.map(({ id }) => id)).size === methods.length)
+  .refine(methods => allDifferent(methods.map(({ id }) => id)))
 
 const invalidChallenge = () => new VynApiError('Vyn returned an invalid verification challenge.')
 

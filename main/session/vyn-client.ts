@@ -1,12 +1,20 @@
 import { type Fields, fields } from '../../shared/checks.ts'
-import { type Clock, type ConfigReader, type Http, type HttpRequest, NoAnswerError } from '../core/index.ts'
+import {
+  type Clock,
+  type ConfigReader,
+  type Http,
+  type HttpRequest,
+  NoAnswerError,
+  type VynAccountRoute,
+  vynHeaders,
+} from '../core/index.ts'
 import { SessionExpiredError } from '../gateway/index.ts'
 import { VynApiError } from './auth-failures.ts'
 import { type DeviceDescriptor, type DeviceFacts, vynUserAgent } from './device.ts'
 import { type VynBootstrap, vynBootstrapProjection } from './session-projections.ts'
 import { serviceUrl } from './session-rules.ts'
 import { vynData, vynErrorFromEnvelope } from './vyn-envelope.ts'
-import { parseVynTokens, type VynTokenSet } from './vyn-tokens.ts'
+import { parseVynTokens, proofCredentials, type VynTokenSet } from './vyn-tokens.ts'
 
 const TIMEOUT = 30_000
 const REVOCATION_TIMEOUT = 10_000
@@ -21,7 +29,7 @@ export interface VynClientDependencies {
 }
 
 /** How long the server asks to be left alone: 2 to 300 seconds, in milliseconds. */
-export const retryAfter = (headers: Headers): number | undefined => {
+const retryAfter = (headers: Headers): number | undefined => {
   const seconds = Number(/^\s*(\d+)/.exec(headers.get('retry-after') ?? '')?.[1] ?? 0)
   return seconds > 0 ? Math.min(Math.max(seconds, 2), 300) * 1_000 : undefined
 }
@@ -52,7 +60,7 @@ export class VynClient {
   }
 
   async vynPostWithStatus(
-    path: string,
+    path: VynAccountRoute,
     body: Fields,
     timeout = TIMEOUT,
     headers: Record<string, string> = this.plainHeaders(),
@@ -60,12 +68,17 @@ export class VynClient {
     return this.send({ method: 'POST', path, body, timeout, headers })
   }
 
-  async vynPost(path: string, body: Fields, timeout?: number, headers?: Record<string, string>): Promise<Fields> {
+  async vynPost(
+    path: VynAccountRoute,
+    body: Fields,
+    timeout?: number,
+    headers?: Record<string, string>,
+  ): Promise<Fields> {
     return (await this.vynPostWithStatus(path, body, timeout, headers)).data
   }
 
   async vynBootstrap(tokens: VynTokenSet): Promise<VynBootstrap> {
-    const headers = this.vynHeaders(tokens)
+    const headers = this.credentialHeaders(tokens)
     const { data } = await this.send({ method: 'GET', path: '/bootstrap', timeout: TIMEOUT, headers })
     return vynBootstrapProjection(data)
   }
@@ -88,19 +101,14 @@ export class VynClient {
   async revoke(tokens: VynTokenSet | null): Promise<void> {
     if (!tokens) return
     try {
-      await this.vynPost('/auth/logout', {}, REVOCATION_TIMEOUT, this.vynHeaders(tokens))
+      await this.vynPost('/auth/logout', {}, REVOCATION_TIMEOUT, this.credentialHeaders(tokens))
     } catch {
       // The user is signed out on this machine either way, and can't do anything about it.
     }
   }
 
-  private vynHeaders(tokens: VynTokenSet): Record<string, string> {
-    return {
-      Authorization: `Bearer ${tokens.accessToken}`,
-      'X-Mobile-Session-ID': tokens.sessionId,
-      'X-Device-ID': tokens.deviceId,
-      ...this.plainHeaders(),
-    }
+  private credentialHeaders(tokens: VynTokenSet): Record<string, string> {
+    return { ...vynHeaders(proofCredentials(tokens)), ...this.plainHeaders() }
   }
 
   private plainHeaders(): Record<string, string> {
@@ -110,7 +118,7 @@ export class VynClient {
   private async send({
     path,
     ...request
-  }: Omit<HttpRequest, 'url'> & { path: string }): Promise<{ data: Fields; status: number }> {
+  }: Omit<HttpRequest, 'url'> & { path: VynAccountRoute }): Promise<{ data: Fields; status: number }> {
     const url = `${this.trustedVynEndpoints().apiUrl}${path}`
     const answer = await this.outside.http({ ...request, url }).catch(failure => {
       throw withoutAnswer(failure)

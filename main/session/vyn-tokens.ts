@@ -49,7 +49,7 @@ export const nestedVynTokens = (data: Fields, now: number): VynTokenSet => {
 }
 
 /** The credential inside a proof while it can still be used or renewed. */
-export const parsedStoredVynTokens = (proof: VynProof | undefined, now: number): VynTokenSet | null => {
+const parsedStoredVynTokens = (proof: VynProof | undefined, now: number): VynTokenSet | null => {
   if (!proof) return null
   const tokens = {
     ...credentials({ ...proof }),

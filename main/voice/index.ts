@@ -1,5 +1,4 @@
-export { type AudioLease, AudioSessionArbiter } from './audio-session-arbiter.ts'
-export { assertVoiceConversationsAvailable } from './availability.ts'
+export { AudioSessionArbiter } from './audio-session-arbiter.ts'
 export {
   registerLiveVoiceIpc,
   registerVoiceIpc,
@@ -9,6 +8,5 @@ export {
 } from './local-voice.ts'
 export {
   createVoiceShortcutRuntime,
-  type VoiceShortcutRuntime,
   type VoiceShortcutService,
 } from './voice-shortcut-runtime.ts'

@@ -1,7 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
+import { errorText } from '../../shared/failures.ts'
 import type { AppWindow, Platform } from '../index.ts'
-import { type Report, reason } from '../quit-order.ts'
+import type { Report } from '../quit-order.ts'
 import { createLinuxBrowser } from './browser/index.ts'
 import { createFacts, createLinuxSystem, type FactsOptions, type SystemParts } from './system/index.ts'
 import { type Installation, PackageUpdates } from './updates/index.ts'
@@ -46,7 +47,7 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
   })
   const close = async () => {
     const closing = browser.close().catch(failure => {
-      report('warn', 'The browser did not end in order', { error: reason(failure) })
+      report('warn', 'The browser did not end in order', { error: errorText(failure) })
     })
     await Promise.race([closing, pause(BROWSER_END, undefined, { ref: false })])
     // Last of all: a new start takes over when this has gone.

@@ -1,4 +1,5 @@
 import type { Browser, BrowserContext } from '../browser.ts'
+import { freeze } from '../freeze.ts'
 import type {
   AppWindow,
   PageMessages,
@@ -12,8 +13,8 @@ import type {
   WindowOptions,
   WindowState,
 } from '../index.ts'
-import { type MenuAction, menuKeys } from '../keys.ts'
-import { Listeners } from '../listeners.ts'
+import { type MenuAction, menuKeys, perform } from '../keys.ts'
+import { Events, Listeners } from '../listeners.ts'
 import type { PageShell } from '../page.ts'
 import { failureText, pack, unpack } from '../wire.ts'
 
@@ -23,15 +24,12 @@ export interface MemoryPage {
   readonly shell: PageShell
   /** What the bridge script gave to the page. */
   readonly globals: Readonly<Record<string, unknown>>
-  /** How the document was answered; null for pages that no screen serves. */
-  readonly response: ScreenResponse | null
   /** The page follows a link or sets its address. */
   goTo(url: string): Promise<void>
   openWindow(url: string): void
-  /** A combination such as "Control+S"; `handled` when the page has a use for it. */
-  press(keys: string, handled?: boolean): void
+  /** A combination such as "Control+S" that the page has no use for. */
+  press(keys: string): void
   crash(reason: string, exitCode: number): void
-  hang(): void
 }
 
 export interface MemoryBrowser extends Browser {
@@ -47,14 +45,6 @@ export interface MemoryBrowser extends Browser {
 const copy = (value: unknown): unknown => {
   const { text, blocks } = pack(value)
   return unpack(text, new Uint8Array(Buffer.concat(blocks)))
-}
-
-const freeze = <T>(value: T): T => {
-  if ((typeof value === 'object' || typeof value === 'function') && value !== null && !Object.isFrozen(value)) {
-    Object.freeze(value)
-    for (const member of Object.values(value)) freeze(member)
-  }
-  return value
 }
 
 class MemoryScreens implements Screens {
@@ -91,7 +81,6 @@ interface Document {
   sender: Sender
   shell: PageShell
   globals: Record<string, unknown>
-  response: ScreenResponse | null
   hear(channel: string, payload: unknown[]): void
 }
 
@@ -115,7 +104,7 @@ class MemoryWindow implements AppWindow {
   state: WindowState = { visible: false, focused: false, minimized: false, maximized: false }
   document: Document | null = null
 
-  private readonly events = new Map<keyof WindowEvents, Listeners<unknown[]>>()
+  private readonly events = new Events<WindowEvents>()
   private readonly signals = new Listeners<Parameters<Parameters<PageMessages['onSignal']>[0]>>()
   private answerer: Parameters<PageMessages['onRequest']>[0] | null = null
   private drawn = false
@@ -143,28 +132,25 @@ class MemoryWindow implements AppWindow {
   }
 
   on<E extends keyof WindowEvents>(event: E, listener: (...details: WindowEvents[E]) => void): Stop {
-    const listeners = this.events.get(event) ?? new Listeners<unknown[]>()
-    this.events.set(event, listeners)
-    return listeners.add(listener as (...details: unknown[]) => void)
+    return this.events.on(event, listener)
   }
 
   emit<E extends keyof WindowEvents>(event: E, ...details: WindowEvents[E]): void {
-    this.events.get(event)?.emit(...details)
+    this.events.emit(event, ...details)
   }
 
   async load(url: string): Promise<void> {
     await null
     if (this.destroyed) return
-    let response: ScreenResponse | null
     try {
-      response = await this.context.screens.answer(url)
+      await this.context.screens.answer(url)
     } catch {
       this.emit('loadFailed', { code: -2, description: 'Failed', url, mainFrame: true })
       return
     }
     if (this.destroyed) return
     this.url = url
-    this.document = this.createDocument(response)
+    this.document = this.createDocument()
     this.emit('navigated', url)
     const { bridgeScript: path } = this.options
     if (path !== undefined && this.context.browser.bridge) {
@@ -246,11 +232,7 @@ class MemoryWindow implements AppWindow {
   }
 
   press(keys: string): void {
-    const action = this.context.menu.get(keys)
-    if (typeof action === 'function') action()
-    else if (action === 'quit') this.context.quit()
-    else if (action === 'close') this.close()
-    else if (action === 'minimize') this.minimize()
+    perform(this.context.menu.get(keys), this, this.context)
   }
 
   private change(part: Partial<WindowState>): void {
@@ -265,10 +247,10 @@ class MemoryWindow implements AppWindow {
     })
   }
 
-  private createDocument(response: ScreenResponse | null): Document {
+  private createDocument(): Document {
     const sender: Sender = { window: this, frame: 'top', document: `document-${++lastId}`, mainFrame: true }
     const globals: Record<string, unknown> = {}
-    const heard = new Map<string, Listeners<unknown[]>>()
+    const heard = new Events<Record<string, unknown[]>>()
     const isCurrent = () => this.document?.sender === sender
     const shell: PageShell = {
       os: this.context.os,
@@ -294,17 +276,14 @@ class MemoryWindow implements AppWindow {
           if (isCurrent()) this.signals.emit(sender, channel, copied)
         })
       },
-      listen: (channel, listener) => {
-        const listeners = heard.get(channel) ?? new Listeners<unknown[]>()
-        heard.set(channel, listeners)
-        return listeners.add(listener)
-      },
+      listen: (channel, listener) => heard.on(channel, listener),
       pathsOf: async files => files.map(file => (file as { path?: string }).path ?? ''),
       expose: (name, value) => {
-        Object.defineProperty(globals, name, { value: freeze(value), enumerable: true })
+        freeze(value)
+        Object.defineProperty(globals, name, { value, enumerable: true })
       },
     }
-    return { sender, shell, globals, response, hear: (channel, payload) => heard.get(channel)?.emit(...payload) }
+    return { sender, shell, globals, hear: (channel, payload) => heard.emit(channel, ...payload) }
   }
 }
 
@@ -390,21 +369,15 @@ export const createMemoryBrowser = (context: BrowserContext): MemoryBrowser => {
         get globals() {
           return current().globals
         },
-        get response() {
-          return current().response
-        },
         async goTo(url) {
           if (own.options.mayNavigate(url, own.url)) await own.load(url)
         },
         openWindow: url => own.options.onOpenWindow(url),
-        press: (keys, handled = false) => {
-          if (!handled) own.press(keys)
-        },
+        press: keys => own.press(keys),
         crash(reason, exitCode) {
           own.document = null
           own.emit('crashed', { reason, exitCode })
         },
-        hang: () => own.emit('unresponsive'),
       }
     },
     async close() {

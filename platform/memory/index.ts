@@ -5,8 +5,6 @@ import { createMemorySystem, type MemorySystem } from './system.ts'
 import { type MemoryUpdates, ScriptedUpdates } from './updates.ts'
 
 export type { MemoryBrowser } from './browser.ts'
-export type { MemoryCalls, MemoryScript, MemorySystem, ShownNotice } from './system.ts'
-export type { MemoryUpdates, UpdateScript } from './updates.ts'
 
 export interface MemoryPlatformOptions {
   /** Any of the facts; the others describe a development run on Linux. */

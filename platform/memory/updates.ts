@@ -1,5 +1,6 @@
+import { errorText } from '../../shared/failures.ts'
 import type { DownloadProgress, Facts, Release, UpdateClient } from '../index.ts'
-import { type Report, reason } from '../quit-order.ts'
+import type { Report } from '../quit-order.ts'
 
 /** The releases as the feed tells of them and as the network delivers them, until a test changes them. */
 export interface UpdateScript {
@@ -75,7 +76,7 @@ export class ScriptedUpdates implements MemoryUpdates {
       if (this.downloaded) await this.install()
       this.restarted = this.restart
     } catch (failure) {
-      this.report('warn', 'The update could not be finished', { error: reason(failure) })
+      this.report('warn', 'The update could not be finished', { error: errorText(failure) })
     }
   }
 

@@ -7,17 +7,17 @@ import { ActivityPage } from './index.ts'
 
 const api = vi.fn<(request: { params: { page: number; page_size: number } }) => Promise<unknown>>()
 /** Tells the newest observer that the end of the list can be seen. */
-let seeEnd = () => {}
+let seeEnd: () => unknown = () => {}
 
 beforeEach(() => {
   Object.assign(window, { orvanta: { api } })
   vi.stubGlobal(
     'IntersectionObserver',
     class {
-      constructor(tell: (entries: { isIntersecting: boolean }[]) => void) {
-        seeEnd = () => tell([{ isIntersecting: true }])
+      constructor(private tell: (entries: { isIntersecting: boolean }[]) => void) {}
+      observe(end: Element) {
+        seeEnd = () => end.isConnected && this.tell([{ isIntersecting: true }])
       }
-      observe() {}
       disconnect() {
         seeEnd = () => {}
       }
@@ -30,29 +30,39 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('loads page after page until all are there, and opens what is clicked', async () => {
-  const total = 45
-  api.mockImplementation(async ({ params: { page, page_size } }) => ({
-    // One was posted meanwhile, so that each page repeats the last transaction of the one before.
-    records: Array.from({ length: Math.min(page_size, total - (page - 1) * page_size) }, (_, place) => ({
-      id: `A/${(page - 1) * (page_size - 1) + place}`,
-      type: 'payment',
-      party: 'Ada',
-      date: '2025-03-12',
-      status: 'On Hold',
-      amount: 1234.56,
-      currency: 'AED',
-    })),
-    total,
-    page,
-    pageSize: page_size,
-  }))
+const total = 45
+
+/** One was posted meanwhile, so that each page repeats the last transaction of the one before. */
+const answer: Parameters<typeof api.mockImplementation>[0] = async ({ params: { page, page_size } }) => ({
+  records: Array.from({ length: Math.min(page_size, total - (page - 1) * page_size) }, (_, place) => ({
+    id: `A/${(page - 1) * (page_size - 1) + place}`,
+    type: 'payment',
+    party: 'Ada',
+    date: '2025-03-12',
+    status: 'On Hold',
+    amount: 1234.56,
+    currency: 'AED',
+  })),
+  total,
+  page,
+  pageSize: page_size,
+})
+
+const start = () => {
+  api.mockReset().mockImplementation(answer)
   useAppStore.getState().setSession(erpnextSession())
   render(
-    <QueryClientProvider client={new QueryClient()}>
+    <QueryClientProvider client={new QueryClient({ defaultOptions: { queries: { retry: false } } })}>
       <ActivityPage />
     </QueryClientProvider>,
   )
+}
+/** As many rows as transactions, besides the headings. */
+const listed = (count: number) =>
+  vi.waitFor(() => expect(document.querySelectorAll('button[role=row]')).toHaveLength(count))
+
+it('loads page after page until all are there, and opens what is clicked', async () => {
+  start()
   await screen.findByText('Choose a business to view activity')
   expect(api).not.toHaveBeenCalled()
 
@@ -60,13 +70,26 @@ it('loads page after page until all are there, and opens what is clicked', async
   const row = (await screen.findByText('A/3')).closest('button')
   expect(row?.textContent).toBe('AdaPayment entry2025-03-12A/3On HoldAED 1,235')
   for (const count of [39, 43]) {
-    act(() => seeEnd())
-    await vi.waitFor(() => expect(screen.getAllByRole('row')).toHaveLength(count + 1))
+    act(() => void seeEnd())
+    await listed(count)
   }
   await screen.findByText('All 45 transactions loaded')
-  act(() => seeEnd())
+  act(() => void seeEnd())
   expect(api.mock.calls.map(([{ params }]) => params.page)).toEqual([1, 2, 3])
 
   fireEvent.click(screen.getByText('A/3'))
   expect(pathname()).toBe('/wallet/A%2F3')
+})
+
+it('goes on loading after a page could not be had', async () => {
+  start()
+  act(() => useAppStore.getState().setFilters({ company: 'North Wind' }))
+  await listed(20)
+  api.mockRejectedValueOnce(new Error('The line is cut.'))
+  act(() => void seeEnd())
+  await screen.findByText('The line is cut.')
+  fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
+  await listed(20)
+  act(() => void seeEnd())
+  await listed(39)
 })

@@ -1,5 +1,4 @@
 import { ChevronRight, Inbox } from 'lucide-react'
-import { useEffect, useRef } from 'react'
 import type { DashboardTransaction } from '../../shared/dashboard.ts'
 import {
   Badge,
@@ -18,6 +17,7 @@ import {
   RecordListState,
   RecordListTable,
   type Tone,
+  useNextPageSentinel,
 } from '../kit/index.ts'
 import { dashboardNeedsCompany, FilterBar, navigate, useAppStore } from '../shell/index.ts'
 import styles from './activity-page.module.css'
@@ -47,22 +47,9 @@ export const ActivityPage = () => {
 
 const Feed = () => {
   const filters = useAppStore(state => state.filters)
-  const { data, error, isPending, isRefetching, refetch, ...more } = useActivity(filters)
-  const { hasNextPage, isFetchingNextPage, fetchNextPage } = more
-  const end = useRef<HTMLDivElement>(null)
-
-  useEffect(() => {
-    if (!end.current || !hasNextPage || isFetchingNextPage) return
-    const observer = new IntersectionObserver(
-      entries => {
-        if (entries.some(({ isIntersecting }) => isIntersecting)) void fetchNextPage()
-      },
-      // The page scrolls inside the window, whose own margin wouldn't count.
-      { scrollMargin: '180px' },
-    )
-    observer.observe(end.current)
-    return () => observer.disconnect()
-  }, [hasNextPage, isFetchingNextPage, fetchNextPage])
+  const feed = useActivity(filters)
+  const { data, error, isPending, isRefetching, refetch, hasNextPage, isFetchingNextPage } = feed
+  const sentinelRef = useNextPageSentinel(feed)
 
   if (isPending || (error && isRefetching)) return <PageLoader />
   if (error) return <ErrorState message={error.message} retry={() => void refetch()} />
@@ -89,7 +76,7 @@ const Feed = () => {
             ))}
           </RecordListTable>
           <RecordListLoadMore
-            sentinelRef={end}
+            sentinelRef={sentinelRef}
             loading={isFetchingNextPage}
             loadingLabel="Loading more activity…"
             endLabel={hasNextPage ? undefined : `All ${total} transactions loaded`}
@@ -97,7 +84,7 @@ const Feed = () => {
         </>
       ) : (
         <RecordListState
-          icon={<Inbox size={22} strokeWidth={1.75} aria-hidden="true" />}
+          icon={Inbox}
           title="No business activity"
           description="Transactions matching these filters will appear here."
         />
@@ -134,7 +121,7 @@ const TransactionRow = ({ transaction }: { transaction: DashboardTransaction }) 
       </span>
       <span role="cell" className={cells.value}>
         <Money>{formatMoney(amount, currency)}</Money>
-        <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+        <ChevronRight />
       </span>
     </RecordListRow>
   )

@@ -1,5 +1,5 @@
-import { ChartSpline, type LucideIcon, Scale } from 'lucide-react'
-import { useDeferredValue, useMemo } from 'react'
+import { Scale } from 'lucide-react'
+import { type ReactNode, useDeferredValue, useMemo } from 'react'
 import type { CashflowBlock, DashboardStatus, MoneyPoint } from '../../shared/dashboard.ts'
 import { classes, formatDashboardMoney, Money } from '../kit/index.ts'
 import { lazyPage } from '../shell/index.ts'
@@ -64,10 +64,11 @@ export const CashflowPanel = ({
         <>
           <Money className={styles.balance}>{measured ? balance : '—'}</Money>
           <div className={styles.views} role="group" aria-label="Cashflow view">
-            <ViewButton icon={Scale} chosen={flow} onClick={() => onView('flow')}>
+            <ViewButton chosen={flow} onClick={() => onView('flow')}>
+              <Scale size={14} />
               Money in/out
             </ViewButton>
-            <ViewButton icon={ChartSpline} chosen={!flow} onClick={() => onView('balance')}>
+            <ViewButton chosen={!flow} onClick={() => onView('balance')}>
               {balanceLabel}
             </ViewButton>
           </div>
@@ -115,19 +116,8 @@ export const CashflowPanel = ({
   )
 }
 
-const ViewButton = ({
-  icon: Icon,
-  chosen,
-  onClick,
-  children,
-}: {
-  icon: LucideIcon
-  chosen: boolean
-  onClick: () => void
-  children: string
-}) => (
+const ViewButton = ({ chosen, onClick, children }: { chosen: boolean; onClick: () => void; children: ReactNode }) => (
   <button type="button" aria-pressed={chosen} className={classes(chosen && styles.chosen)} onClick={onClick}>
-    <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
     {children}
   </button>
 )

@@ -5,6 +5,7 @@ import type { CachedDashboardSnapshot, DashboardFilters, DashboardSnapshot } fro
 import { useAppStore } from '../shell/index.ts'
 import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
 import { DashboardPage } from './index.ts'
+import { canUseOfflineSnapshot } from './offline-rule.ts'
 import { snapshotOf } from './snapshot.fixture.ts'
 
 const bridge = {
@@ -83,31 +84,30 @@ it.each([
   ['connect ECONNREFUSED', true, true],
   ['Vyn could not complete this request (returned 500)', true, false],
   ['Vyn could not complete this request (returned 500)', false, true],
-  ['You do not have permission to view this data', true, false],
   ['You do not have permission to view this data', false, false],
   ['Your Orvanta session has expired. Please sign in again.', false, false],
   ['', false, false],
-])('after "%s", online %s, falls back to the store: %s', async (message, online, fallsBack) => {
+])('after "%s", online %s, may fall back to the store: %s', (message, online, fallsBack) => {
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(online)
+  expect(canUseOfflineSnapshot(new Error(message))).toBe(fallsBack)
+})
+
+it('shows the stored figures while the service is away, and asks no more', async () => {
   bridge.dashboardCache.read.mockResolvedValue(stored(111))
-  bridge.api.mockRejectedValue(new Error(message))
+  bridge.api.mockRejectedValue(new Error('connect ECONNREFUSED'))
   start()
-  if (fallsBack) {
-    await screen.findByText('Offline snapshot')
-    await sales('AED 111')
-  } else {
-    expect((await screen.findByRole('alert')).textContent).toContain(message)
-    await sales('Data unavailable')
-  }
-  // Figures from the store are a success, which nobody repeats.
-  expect(bridge.api).toHaveBeenCalledTimes(fallsBack ? 1 : 3)
+  await screen.findByText('Offline snapshot')
+  await sales('AED 111')
+  expect(bridge.api).toHaveBeenCalledOnce()
 })
 
 it('does not bring back figures that the account may no longer see', async () => {
   bridge.dashboardCache.read.mockResolvedValueOnce(stored(111))
   bridge.api.mockRejectedValue(new Error('You do not have permission to view this data'))
   start()
-  await screen.findByRole('alert')
+  expect((await screen.findByRole('alert')).textContent).toContain('You do not have permission to view this data')
+  await sales('Data unavailable')
+  expect(bridge.api).toHaveBeenCalledTimes(3)
   // The refusal has emptied the store. The next attempt takes its time.
   bridge.api.mockReturnValue(new Promise(() => {}))
   fireEvent.click(screen.getByRole('button', { name: 'Try again' }))

@@ -61,7 +61,7 @@ const StatusLine = ({ result: { source, updatedAt }, updating }: { result: Dashb
   const live = source === 'live'
   return (
     <div role="status" className={live ? styles.quiet : styles.status}>
-      {!live && (updating ? <Spinner /> : <CloudOff size={16} strokeWidth={1.75} aria-hidden="true" />)}
+      {!live && (updating ? <Spinner /> : <CloudOff />)}
       <span>
         <strong>{live ? 'Live data' : updating ? 'Updating…' : 'Offline snapshot'}</strong> · {freshness(updatedAt)}
       </span>

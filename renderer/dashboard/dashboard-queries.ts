@@ -5,8 +5,8 @@
 
 import { useInfiniteQuery, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useRef } from 'react'
-import { isRecord } from '../../shared/checks.ts'
 import type { DashboardFilters, DashboardSnapshot, DashboardTransaction } from '../../shared/dashboard.ts'
+import { isRecord } from '../../shared/plain-checks.ts'
 import type { RecordPage } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { filterParams, readBusiness, useAppStore, type WorkspaceFilters } from '../shell/index.ts'

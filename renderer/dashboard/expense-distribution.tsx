@@ -68,8 +68,7 @@ const Distribution = ({
           <Money>{formatDashboardMoney(distribution.total, currency)}</Money>
         </div>
       </figure>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list scrolls, also by the keys */}
-      <ul className={styles.legend} aria-label="Expense amounts and percentages" tabIndex={0}>
+      <ul className={styles.legend} aria-label="Expense amounts and percentages">
         {slices.map(({ id, name, amount, percent }, place) => (
           <li key={id}>
             <span className={styles.dot} style={{ background: colourOf(place) }} />

@@ -40,7 +40,7 @@ export const Panel = ({
         {beside}
         {link && (
           <Link to={link.to} className={styles.link} aria-label={link.label}>
-            <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+            <ChevronRight />
           </Link>
         )}
       </header>

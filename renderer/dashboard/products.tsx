@@ -9,12 +9,11 @@ import {
   RecordListRow,
   RecordListTable,
 } from '../kit/index.ts'
-import { isReleaseRoute, navigate } from '../shell/index.ts'
+import { isReleaseRoute, navigate, pathSegment } from '../shell/index.ts'
 import { standardNumber } from './amounts.ts'
 import { Panel, PanelState } from './panel.tsx'
 import styles from './products.module.css'
 import { Names, Row } from './rows.tsx'
-import { segment } from './transactions.ts'
 
 const SHOWN = 6
 
@@ -36,7 +35,7 @@ export const TrendingProducts = ({
         </div>
         <ul className={styles.products}>
           {products.slice(0, SHOWN).map(({ id, name, value }) => (
-            <Row key={id} route={`/inventory/${segment(id)}`} permissions={permissions}>
+            <Row key={id} route={`/inventory/${pathSegment(id)}`} permissions={permissions}>
               <Names title={name}>{`#${id}`}</Names>
               <strong>{standardNumber(value)}</strong>
             </Row>
@@ -64,7 +63,7 @@ export const ReorderAlerts = ({ alerts, permissions }: { alerts: StockAlert[]; p
           <RecordListHeadCell numeric>Actions</RecordListHeadCell>
         </RecordListHead>
         {low.map(({ itemCode, itemName, uom, quantity }) => {
-          const route = `/inventory/${segment(itemCode)}`
+          const route = `/inventory/${pathSegment(itemCode)}`
           const content = (
             <>
               <span role="cell">{itemCode}</span>
@@ -76,7 +75,7 @@ export const ReorderAlerts = ({ alerts, permissions }: { alerts: StockAlert[]; p
                 {standardNumber(quantity)}
               </span>
               <span role="cell" className={styles.mark}>
-                <EllipsisVertical size={16} strokeWidth={1.75} aria-hidden="true" />
+                <EllipsisVertical />
               </span>
             </>
           )

@@ -46,7 +46,7 @@ export const PulseTile = (props: PulseTileProps) => {
   return (
     <article className={styles.tile} aria-label={label}>
       <header>
-        <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+        <Icon size={14} />
         <h3>{label}</h3>
         <small>{cadence}</small>
       </header>

@@ -2,9 +2,9 @@ import { Banknote, type LucideIcon, Receipt, ShoppingCart, WalletCards } from 'l
 import type { ReactNode } from 'react'
 import type { DashboardTransaction, RankedItem } from '../../shared/dashboard.ts'
 import { classes, formatDashboardMoney, formatQuantity, Money } from '../kit/index.ts'
-import { isReleaseRoute, navigate } from '../shell/index.ts'
+import { initialFrom, isReleaseRoute, navigate, pathSegment } from '../shell/index.ts'
 import styles from './rows.module.css'
-import { segment, transactionLabel, transactionRoute } from './transactions.ts'
+import { transactionLabel, transactionRoute } from './transactions.ts'
 
 /** A button to the record's page, or the same content inert where the account has no such page. */
 export const Row = ({
@@ -52,7 +52,7 @@ const Ranked = ({
   <Row route={route} permissions={permissions}>
     <span className={styles.rank}>{String(index + 1).padStart(2, '0')}</span>
     <span className={styles.avatar} aria-hidden="true">
-      {([...name][0] ?? '?').toUpperCase()}
+      {initialFrom(name)}
     </span>
     <Names title={name}>{subtitle || id}</Names>
     <span className={styles.value}>
@@ -71,7 +71,7 @@ export const RankingRow = ({
   return (
     <Ranked
       {...ranked}
-      route={`/contacts/${kind}/${segment(id)}`}
+      route={`/contacts/${kind}/${pathSegment(id)}`}
       value={<Money>{formattedValue || formatDashboardMoney(value, currency)}</Money>}
       caption="Total"
     />
@@ -81,7 +81,7 @@ export const RankingRow = ({
 export const ProductRankingRow = (ranked: RankedProps) => (
   <Ranked
     {...ranked}
-    route={`/inventory/${segment(ranked.item.id)}`}
+    route={`/inventory/${pathSegment(ranked.item.id)}`}
     value={<strong>{formatQuantity(ranked.item.value)}</strong>}
     caption="Qty"
   />
@@ -93,7 +93,7 @@ export const TransactionIcon = ({ type }: { type: DashboardTransaction['type'] }
   const Icon = icons[type] ?? WalletCards
   return (
     <span className={classes(styles.avatar, styles[type])} aria-hidden="true">
-      <Icon size={16} strokeWidth={1.75} />
+      <Icon />
     </span>
   )
 }

@@ -45,7 +45,7 @@ export const Button = ({
       className,
     )}
   >
-    {Icon && (loading ? <Spinner /> : <Icon size={16} strokeWidth={1.75} aria-hidden="true" />)}
+    {Icon && (loading ? <Spinner /> : <Icon />)}
     {children}
   </button>
 )
@@ -63,7 +63,7 @@ export interface IconButtonProps extends Omit<ButtonHTMLAttributes<HTMLButtonEle
 export const PlainIconButton = ({
   label,
   icon: Icon,
-  iconSize = 16,
+  iconSize,
   kind = 'plain',
   className,
   ...rest
@@ -75,7 +75,7 @@ export const PlainIconButton = ({
     {...rest}
     className={classes(styles.iconButton, kind === 'bordered' && styles.bordered, className)}
   >
-    <Icon size={iconSize} strokeWidth={1.75} aria-hidden="true" />
+    <Icon size={iconSize} />
   </button>
 )
 

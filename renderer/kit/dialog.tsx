@@ -15,13 +15,22 @@ interface Layer {
   initialFocus?: RefObject<HTMLElement | null>
 }
 
-/** What every layer needs to close when it is in front, and only then. */
-const useLayer = (onClose: () => void) => {
+/**
+ * What every layer needs to close when it is in front, and only then. While `busy` nothing closes it; afterwards its
+ * way out has the focus, since the button that was pressed lost it by being disabled, and no key would reach the layer.
+ */
+const useLayer = ({ open, busy = false, onClose }: Pick<Layer, 'open' | 'onClose'> & { busy?: boolean }) => {
   const popup = useRef<HTMLDivElement>(null)
+  const wayOut = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    const focused = document.activeElement
+    if (open && !busy && (focused === popup.current || focused === document.body)) wayOut.current?.focus()
+  }, [open, busy])
   return {
     popup: { ref: popup, 'data-layer': true },
+    wayOut,
     onOpenChange: (next: boolean, { event }: { event: Event }) => {
-      if (!next && closesFront(popup.current, event)) onClose()
+      if (!next && closesFront(popup.current, event) && !busy) onClose()
     },
   }
 }
@@ -50,13 +59,7 @@ export const Dialog = ({
   footer?: ReactNode
   children: ReactNode
 }) => {
-  const { popup, onOpenChange } = useLayer(() => busy || onClose())
-  const closeButton = useRef<HTMLButtonElement>(null)
-  useEffect(() => {
-    // The button that was pressed has lost the focus by being disabled; without it, no key reaches the dialog.
-    const focused = document.activeElement
-    if (open && !busy && (focused === popup.ref.current || focused === document.body)) closeButton.current?.focus()
-  }, [open, busy, popup.ref])
+  const { popup, wayOut, onOpenChange } = useLayer({ open, busy, onClose })
   return (
     <Base.Root open={open} onOpenChange={onOpenChange}>
       <Base.Portal>
@@ -67,7 +70,7 @@ export const Dialog = ({
               {eyebrow && <p className={styles.eyebrow}>{eyebrow}</p>}
               <Base.Title className={styles.title}>{title}</Base.Title>
             </div>
-            <IconButton ref={closeButton} label={closeLabel} icon={X} onClick={onClose} disabled={busy} />
+            <IconButton ref={wayOut} label={closeLabel} icon={X} onClick={onClose} disabled={busy} />
           </header>
           <div className={styles.body}>{children}</div>
           {footer && <footer className={styles.actions}>{footer}</footer>}
@@ -94,18 +97,17 @@ export const ConfirmDialog = ({
   onConfirm: () => void
   children: ReactNode
 }) => {
-  const cancelButton = useRef<HTMLButtonElement>(null)
   const confirmButton = useRef<HTMLButtonElement>(null)
-  const { popup, onOpenChange } = useLayer(() => busy || onClose())
+  const { popup, wayOut, onOpenChange } = useLayer({ open, busy, onClose })
   return (
     <AlertDialog.Root open={open} onOpenChange={onOpenChange}>
       <AlertDialog.Portal>
         <AlertDialog.Backdrop className={styles.backdrop} />
-        <AlertDialog.Popup {...popup} className={styles.dialog} initialFocus={danger ? cancelButton : confirmButton}>
+        <AlertDialog.Popup {...popup} className={styles.dialog} initialFocus={danger ? wayOut : confirmButton}>
           <AlertDialog.Title className={classes(styles.title, styles.question)}>{title}</AlertDialog.Title>
           <AlertDialog.Description className={styles.consequence}>{children}</AlertDialog.Description>
           <footer className={styles.actions}>
-            <Button ref={cancelButton} onClick={onClose} disabled={busy}>
+            <Button ref={wayOut} onClick={onClose} disabled={busy}>
               Cancel
             </Button>
             <Button ref={confirmButton} variant={danger ? 'danger' : 'primary'} onClick={onConfirm} loading={busy}>
@@ -127,7 +129,7 @@ export const Drawer = ({
   head,
   children,
 }: Layer & { head?: ReactNode; children: ReactNode }) => {
-  const { popup, onOpenChange } = useLayer(onClose)
+  const { popup, wayOut, onOpenChange } = useLayer({ open, onClose })
   return (
     <Base.Root open={open} onOpenChange={onOpenChange}>
       <Base.Portal>
@@ -137,7 +139,7 @@ export const Drawer = ({
             <Base.Title className={styles.title} render={<div />}>
               {title}
             </Base.Title>
-            <IconButton label="Close" icon={X} onClick={onClose} />
+            <IconButton ref={wayOut} label="Close" icon={X} onClick={onClose} />
             {head}
           </header>
           <div className={styles.drawerBody}>{children}</div>

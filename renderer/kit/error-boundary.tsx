@@ -50,7 +50,7 @@ export class ErrorBoundary extends Component<Props, State> {
     }
     const view = (
       <StateView
-        icon={<CircleAlert size={22} strokeWidth={1.75} aria-hidden="true" />}
+        icon={CircleAlert}
         title={page ? 'This screen could not be shown' : 'Orvanta ran into a problem'}
         tone="error"
         role="alert"

@@ -3,9 +3,10 @@ import { Select } from '@base-ui/react/select'
 import { Check, ChevronDown, CircleAlert, type LucideIcon } from 'lucide-react'
 import { type InputHTMLAttributes, type ReactNode, type Ref, type TextareaHTMLAttributes, useId } from 'react'
 import { classes } from './classes.ts'
+import { tellCutText } from './cut-text.ts'
 import styles from './field.module.css'
 
-interface Labelled {
+export interface Labelled {
   label: ReactNode
   /** Hides the label from view, not from assistive technology. */
   quietLabel?: boolean
@@ -13,34 +14,44 @@ interface Labelled {
   hint?: ReactNode
 }
 
-/** A label above, what is being filled in, and the sentence that says what is wrong with it. */
+/** Ties a control to its label and to the sentence below it. */
+interface Link {
+  id: string
+  'aria-invalid': true | undefined
+  'aria-describedby': string | undefined
+}
+
+/** A label above a control, and below it the sentence that says what is wrong. */
 export const Field = ({
   label,
   quietLabel,
   error,
   hint,
-  id,
-  children,
-}: Labelled & { id: string; children: ReactNode }) => (
-  <div className={styles.field}>
-    <label htmlFor={id} className={quietLabel ? styles.quiet : styles.label}>
-      {label}
-    </label>
-    {children}
-    {error ? (
-      <p id={`${id}-note`} className={styles.error}>
-        <CircleAlert size={14} strokeWidth={1.75} aria-hidden="true" />
-        {error}
-      </p>
-    ) : (
-      hint && (
-        <p id={`${id}-note`} className={styles.hint}>
-          {hint}
+  children: control,
+}: Labelled & { children: (link: Link) => ReactNode }) => {
+  const id = useId()
+  const note = `${id}-note`
+  return (
+    <div className={styles.field}>
+      <label htmlFor={id} className={quietLabel ? styles.quiet : styles.label}>
+        {label}
+      </label>
+      {control({ id, 'aria-invalid': error ? true : undefined, 'aria-describedby': error || hint ? note : undefined })}
+      {error ? (
+        <p id={note} className={styles.error}>
+          <CircleAlert size={14} />
+          {error}
         </p>
-      )
-    )}
-  </div>
-)
+      ) : (
+        hint && (
+          <p id={note} className={styles.hint}>
+            {hint}
+          </p>
+        )
+      )}
+    </div>
+  )
+}
 
 export interface TextFieldProps extends Labelled, Omit<InputHTMLAttributes<HTMLInputElement>, 'id'> {
   /** Stands inside the field at its left, as in a search. */
@@ -61,24 +72,17 @@ export const TextField = ({
   numeric = false,
   className,
   ...rest
-}: TextFieldProps) => {
-  const id = useId()
-  return (
-    <Field id={id} label={label} quietLabel={quietLabel} error={error} hint={hint}>
+}: TextFieldProps) => (
+  <Field {...{ label, quietLabel, error, hint }}>
+    {link => (
       <span className={classes(styles.control, rest.readOnly && styles.readOnly, error && styles.invalid)}>
-        {Icon && <Icon size={16} strokeWidth={1.75} aria-hidden="true" className={styles.icon} />}
-        <input
-          {...rest}
-          id={id}
-          aria-invalid={error ? true : undefined}
-          aria-describedby={error || hint ? `${id}-note` : undefined}
-          className={classes(styles.input, numeric && styles.numeric, className)}
-        />
+        {Icon && <Icon className={styles.icon} />}
+        <input {...rest} {...link} className={classes(styles.input, numeric && styles.numeric, className)} />
         {unit && <span className={styles.unit}>{unit}</span>}
       </span>
-    </Field>
-  )
-}
+    )}
+  </Field>
+)
 
 export const TextArea = ({
   label,
@@ -87,21 +91,18 @@ export const TextArea = ({
   hint,
   className,
   ...rest
-}: Labelled & Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'id'>) => {
-  const id = useId()
-  return (
-    <Field id={id} label={label} quietLabel={quietLabel} error={error} hint={hint}>
+}: Labelled & Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'id'>) => (
+  <Field {...{ label, quietLabel, error, hint }}>
+    {link => (
       <textarea
         rows={3}
         {...rest}
-        id={id}
-        aria-invalid={error ? true : undefined}
-        aria-describedby={error || hint ? `${id}-note` : undefined}
+        {...link}
         className={classes(styles.control, styles.area, error && styles.invalid, className)}
       />
-    </Field>
-  )
-}
+    )}
+  </Field>
+)
 
 export interface Choice<T extends string> {
   value: T
@@ -123,7 +124,7 @@ export const ChoiceList = <T extends string>({ choices }: { choices: readonly Ch
           <Select.Item key={choice.value} value={choice.value} className={styles.choice}>
             <Select.ItemText>{choice.label}</Select.ItemText>
             <Select.ItemIndicator>
-              <Check size={16} strokeWidth={1.75} />
+              <Check />
             </Select.ItemIndicator>
           </Select.Item>
         ))}
@@ -134,23 +135,19 @@ export const ChoiceList = <T extends string>({ choices }: { choices: readonly Ch
 
 /** One of a known set. */
 export const SelectField = <T extends string>({
-  label,
-  quietLabel,
-  error,
-  hint,
   value,
   choices,
   disabled,
   onChange,
+  ...labelled
 }: Labelled & {
   value: T
   choices: readonly Choice<T>[]
   disabled?: boolean
   onChange: (value: T) => void
-}) => {
-  const id = useId()
-  return (
-    <Field id={id} label={label} quietLabel={quietLabel} error={error} hint={hint}>
+}) => (
+  <Field {...labelled}>
+    {link => (
       <Select.Root
         items={choices}
         value={value}
@@ -159,17 +156,21 @@ export const SelectField = <T extends string>({
           if (chosen !== null) onChange(chosen as T)
         }}
       >
-        <Select.Trigger id={id} className={classes(styles.control, styles.select, error && styles.invalid)}>
+        <Select.Trigger
+          {...link}
+          onPointerOver={tellCutText}
+          className={classes(styles.control, styles.select, labelled.error && styles.invalid)}
+        >
           <Select.Value className={styles.chosen} />
           <Select.Icon className={styles.arrow}>
-            <ChevronDown size={16} strokeWidth={1.75} />
+            <ChevronDown />
           </Select.Icon>
         </Select.Trigger>
         <ChoiceList choices={choices} />
       </Select.Root>
-    </Field>
-  )
-}
+    )}
+  </Field>
+)
 
 export const CheckBox = ({
   checked,

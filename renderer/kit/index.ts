@@ -1,4 +1,10 @@
 // The building blocks of every screen: one look, one behaviour, one place.
+//
+// - A list is a `RecordList` with its parts; `cells` has the looks of its cells. It ends in `RecordListPagination`, or
+//   in `RecordListLoadMore` with the ref of `useNextPageSentinel`.
+// - Every field takes `label`, `error` and `hint`, and ties them to its control.
+// - Icons come from lucide-react. Their size and stroke are set once, in main.tsx; they are hidden from assistive
+//   technology unless they have a name.
 export { Badge, type Tone } from './badge.tsx'
 export { Button, type ButtonProps, LinkButton, PlainIconButton } from './button.tsx'
 export { classes } from './classes.ts'
@@ -7,11 +13,13 @@ export { tellCutText } from './cut-text.ts'
 export { DateField } from './date-field.tsx'
 export { ConfirmDialog, Dialog, Drawer } from './dialog.tsx'
 export { ErrorBoundary } from './error-boundary.tsx'
+export { messageOf } from './failure-message.ts'
 export { CheckBox, ChoiceList, Field, SelectField, TextArea, TextField } from './field.tsx'
 export { IconButton } from './icon-button.tsx'
 export { Logo } from './logo.tsx'
 export { Menu, MenuFact, MenuGroup, MenuItem, MenuLink, MenuSeparator, MenuSubmenu, Popover } from './menu.tsx'
 export { Money } from './money.tsx'
+export { useNextPageSentinel } from './next-page.ts'
 export { Notice } from './notice.tsx'
 export {
   currencyFractionDigits,

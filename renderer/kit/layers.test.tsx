@@ -1,8 +1,8 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
-import { afterEach, expect, it } from 'vitest'
-import { Dialog, Drawer } from './dialog.tsx'
+import { afterEach, expect, it, vi } from 'vitest'
+import { ConfirmDialog, Dialog, Drawer } from './dialog.tsx'
 
 afterEach(cleanup)
 
@@ -36,4 +36,34 @@ it('closes only the layer in front, also when the focus got lost', async () => {
   await waitFor(() => expect(names()).toEqual(['RecordFind']))
   pressEscape()
   await waitFor(() => expect(names()).toEqual([]))
+})
+
+it('closes with one Escape while its focused button shows its name', async () => {
+  const onClose = vi.fn()
+  const user = userEvent.setup()
+  render(
+    <Dialog open title="Record" onClose={onClose}>
+      Nothing to fill in
+    </Dialog>,
+  )
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Close' })))
+  await screen.findByText('Close')
+  await user.keyboard('{Escape}')
+  expect(onClose).toHaveBeenCalledOnce()
+})
+
+it('takes the focus back after an attempt that failed', async () => {
+  const question = (busy: boolean) => (
+    <ConfirmDialog open title="Delete?" confirm="Delete" busy={busy} onConfirm={() => {}} onClose={() => {}}>
+      It will be gone.
+    </ConfirmDialog>
+  )
+  const { rerender } = render(question(false))
+  const confirm = screen.getByRole('button', { name: 'Delete' })
+  await waitFor(() => expect(document.activeElement).toBe(confirm))
+  // A browser takes the focus from what it disables.
+  confirm.blur()
+  rerender(question(true))
+  rerender(question(false))
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Cancel' }))
 })

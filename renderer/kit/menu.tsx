@@ -45,6 +45,7 @@ export const Menu = ({ trigger, open, onOpenChange, width, children, ...place }:
 export interface MenuItemProps {
   icon?: LucideIcon
   danger?: boolean
+  /** Whether this one of several is in force; absent for a plain action. */
   chosen?: boolean
   disabled?: boolean
   detail?: ReactNode
@@ -56,14 +57,15 @@ export const MenuItem = ({ icon: Icon, danger, chosen, disabled, detail, onSelec
   <Base.Item
     disabled={disabled}
     onClick={onSelect}
+    {...(chosen !== undefined && { role: 'menuitemradio', 'aria-checked': chosen })}
     className={classes(styles.item, danger && styles.danger, chosen && styles.chosen)}
   >
-    {Icon && <Icon size={16} strokeWidth={1.75} aria-hidden="true" />}
+    {Icon && <Icon />}
     <span className={styles.words}>
       {children}
       {detail && <span className={styles.detail}>{detail}</span>}
     </span>
-    {chosen && <Check size={16} strokeWidth={1.75} aria-hidden="true" />}
+    {chosen && <Check />}
   </Base.Item>
 )
 
@@ -71,7 +73,7 @@ export const MenuItem = ({ icon: Icon, danger, chosen, disabled, detail, onSelec
 export const MenuLink = ({ href, children }: { href: string; children: ReactNode }) => (
   <Base.LinkItem href={href} target="_blank" rel="noreferrer" closeOnClick className={styles.item}>
     <span className={styles.words}>{children}</span>
-    <ArrowUpRight size={16} strokeWidth={1.75} aria-hidden="true" />
+    <ArrowUpRight />
   </Base.LinkItem>
 )
 
@@ -105,12 +107,12 @@ export const MenuSubmenu = ({
 }) => (
   <Base.SubmenuRoot>
     <Base.SubmenuTrigger className={styles.item}>
-      {Icon && <Icon size={16} strokeWidth={1.75} aria-hidden="true" />}
+      {Icon && <Icon />}
       <span className={styles.words}>
         {label}
         {detail && <span className={styles.detail}>{detail}</span>}
       </span>
-      <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+      <ChevronRight />
     </Base.SubmenuTrigger>
     <Base.Portal>
       <Base.Positioner sideOffset={4} collisionPadding={8} className={styles.place}>

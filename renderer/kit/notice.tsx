@@ -23,7 +23,7 @@ export const Notice = ({
   const Icon = icon ?? icons[tone]
   return (
     <div className={classes(styles.notice, styles[tone])} role={tone === 'danger' ? 'alert' : 'status'}>
-      <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
+      <Icon />
       <div className={styles.text}>{children}</div>
       {action}
       {onDismiss && <PlainIconButton label="Dismiss" icon={X} onClick={onDismiss} className={styles.dismiss} />}

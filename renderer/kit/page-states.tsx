@@ -1,5 +1,5 @@
 import { CircleAlert, Inbox, RefreshCw } from 'lucide-react'
-import type { ReactNode } from 'react'
+import type { ComponentType, ReactNode } from 'react'
 import { Button } from './button.tsx'
 import { classes } from './classes.ts'
 import styles from './page-states.module.css'
@@ -23,17 +23,8 @@ export const PageLoader = () => (
   </div>
 )
 
-export const StateView = ({
-  icon,
-  title,
-  heading: Heading = 'h2',
-  tone = 'empty',
-  action,
-  role,
-  className,
-  children,
-}: {
-  icon?: ReactNode
+export interface StateViewProps {
+  icon?: ComponentType<{ size?: number }>
   title: ReactNode
   heading?: 'h2' | 'h3'
   tone?: 'empty' | 'error'
@@ -41,9 +32,21 @@ export const StateView = ({
   role?: 'alert' | 'status'
   className?: string
   children?: ReactNode
-}) => (
+}
+
+/** Fills the place of what isn't there, and says why. */
+export const StateView = ({
+  icon: Icon,
+  title,
+  heading: Heading = 'h2',
+  tone = 'empty',
+  action,
+  role,
+  className,
+  children,
+}: StateViewProps) => (
   <section className={classes(styles.state, tone === 'error' && styles.error, className)} role={role}>
-    {icon}
+    {Icon && <Icon size={22} />}
     <Heading>{title}</Heading>
     {children && <p>{children}</p>}
     {action}
@@ -52,7 +55,7 @@ export const StateView = ({
 
 export const ErrorState = ({ message, retry }: { message: string; retry: () => void }) => (
   <StateView
-    icon={<CircleAlert size={22} strokeWidth={1.75} aria-hidden="true" />}
+    icon={CircleAlert}
     title="We couldn’t load this view"
     tone="error"
     role="alert"
@@ -73,7 +76,7 @@ export const EmptyState = ({
   title?: string
   description?: string
 }) => (
-  <StateView icon={<Inbox size={22} strokeWidth={1.75} aria-hidden="true" />} title={title}>
+  <StateView icon={Inbox} title={title}>
     {description}
   </StateView>
 )

@@ -114,7 +114,7 @@ export const PickDialog = <Item,>(props: PickDialogProps<Item>) => {
           onKeyDown={press}
         >
           <div className={styles.field}>
-            <Icon size={18} strokeWidth={1.75} aria-hidden="true" />
+            <Icon size={18} />
             <input
               ref={field}
               type="text"

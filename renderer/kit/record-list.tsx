@@ -3,7 +3,7 @@ import type { ButtonHTMLAttributes, HTMLAttributes, ReactNode, Ref } from 'react
 import { Button } from './button.tsx'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
-import { StateView } from './page-states.tsx'
+import { StateView, type StateViewProps } from './page-states.tsx'
 import styles from './record-list.module.css'
 import { Spinner } from './spinner.tsx'
 
@@ -100,14 +100,9 @@ export const RecordListState = ({
   tone = 'empty',
   className,
   ...rest
-}: {
-  icon?: ReactNode
-  title: ReactNode
+}: Omit<StateViewProps, 'heading' | 'tone' | 'children'> & {
   description?: ReactNode
-  action?: ReactNode
   tone?: 'empty' | 'loading' | 'error'
-  role?: 'status' | 'alert'
-  className?: string
 }) => (
   <StateView
     {...rest}
@@ -170,10 +165,10 @@ export const RecordListPagination = ({
       Page {Math.min(page, pages)} of {pages}
     </span>
     <Button size="small" iconOnly aria-label="Previous page" disabled={page <= 1} onClick={onPrevious}>
-      <ChevronLeft size={16} strokeWidth={1.75} aria-hidden="true" />
+      <ChevronLeft />
     </Button>
     <Button size="small" iconOnly aria-label="Next page" disabled={page >= pages} onClick={onNext}>
-      <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+      <ChevronRight />
     </Button>
   </div>
 )

@@ -14,7 +14,8 @@ export const Tooltip = ({
   disabled?: boolean
   children: ReactElement
 }) => (
-  <Base.Root disabled={disabled}>
+  // An Escape that finds a tooltip open is meant for the layer below it as well.
+  <Base.Root disabled={disabled} onOpenChange={(_, event) => event.allowPropagation()}>
     <Base.Trigger render={children} />
     <Base.Portal>
       <Base.Positioner side={side} sideOffset={6} collisionPadding={8} className={styles.place}>

@@ -10,13 +10,13 @@ export const WindowControls = () => {
   return (
     <div className={styles.controls} role="group" aria-label="Window controls">
       <button type="button" aria-label="Minimize" title="Minimize" onClick={() => void minimize()}>
-        <Minus size={16} strokeWidth={1.5} aria-hidden="true" />
+        <Minus strokeWidth={1.5} />
       </button>
       <button type="button" aria-label="Maximize" title="Maximize" onClick={() => void maximize()}>
-        <Square size={13} strokeWidth={1.5} aria-hidden="true" />
+        <Square size={13} strokeWidth={1.5} />
       </button>
       <button type="button" aria-label="Close" title="Close" className={styles.close} onClick={() => void close()}>
-        <X size={16} strokeWidth={1.5} aria-hidden="true" />
+        <X strokeWidth={1.5} />
       </button>
     </div>
   )

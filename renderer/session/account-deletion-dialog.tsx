@@ -9,7 +9,7 @@ import type {
 } from '../../shared/account-deletion.ts'
 import type { BrowserProvider, RendererSession } from '../../shared/session.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { Button, Dialog, Notice, Spinner, TextArea, TextField } from '../kit/index.ts'
+import { Button, Dialog, messageOf, Notice, Spinner, TextArea, TextField } from '../kit/index.ts'
 import styles from './account-deletion-dialog.module.css'
 
 type Method = AccountDeletionIdentityCheck['method']
@@ -21,9 +21,6 @@ const bridge = () => {
   if (!group) throw new Error('Account deletion is not available here.')
   return group
 }
-
-const sentenceOf = (failure: unknown, fallback: string): string =>
-  (failure instanceof Error && failure.message) || fallback
 
 const dateFormat = new Intl.DateTimeFormat(undefined, {
   year: 'numeric',
@@ -76,7 +73,7 @@ export const AccountDeletionDialog = ({ session, onClose, onAccessRevoked }: Acc
     try {
       setWorkflow(await bridge().load())
     } catch (failure) {
-      setError(sentenceOf(failure, 'Orvanta could not load account-deletion details.'))
+      setError(messageOf(failure, 'Orvanta could not load account-deletion details.'))
     }
     setLoading(false)
   }, [])
@@ -89,7 +86,7 @@ export const AccountDeletionDialog = ({ session, onClose, onAccessRevoked }: Acc
       await bridge().reauthenticate(check)
       setIdentityConfirmed(true)
     } catch (failure) {
-      setError(sentenceOf(failure, 'Orvanta could not confirm your identity.'))
+      setError(messageOf(failure, 'Orvanta could not confirm your identity.'))
     }
     setBusy(false)
   }
@@ -104,7 +101,7 @@ export const AccountDeletionDialog = ({ session, onClose, onAccessRevoked }: Acc
       setResult(answer)
       if (answer.accessRevoked) await onAccessRevoked()
     } catch (failure) {
-      const sentence = sentenceOf(failure, 'Orvanta could not complete account deletion.')
+      const sentence = messageOf(failure, 'Orvanta could not complete account deletion.')
       setError(sentence)
       if (/confirm your identity again/i.test(sentence)) {
         setIdentityConfirmed(false)
@@ -175,7 +172,7 @@ export const AccountDeletionDialog = ({ session, onClose, onAccessRevoked }: Acc
         )}
         {supported && identityConfirmed && (
           <Step
-            mark={<Check size={14} strokeWidth={2.5} aria-hidden="true" />}
+            mark={<Check size={14} strokeWidth={2.5} />}
             title="Identity confirmed"
             text="Type the exact phrase below to authorize this deletion."
           >

@@ -8,7 +8,7 @@ import { Button, classes, LinkButton, Logo, Notice, PlainIconButton, Spinner, Wi
 import { FloatingField, Heading } from './form-parts.tsx'
 import { GoogleIcon } from './google-icon.tsx'
 import styles from './login-page.module.css'
-import { type SignInBridge, SignInFlow } from './sign-in-flow.ts'
+import { type SignInBridge, SignInFlow, type SignInState } from './sign-in-flow.ts'
 import { VerificationScreen } from './verification-screen.tsx'
 
 const makerDomain = settings.makerSite.replace(/^https:\/\/(www\.)?/, '')
@@ -49,9 +49,9 @@ export const LoginPage = ({
         ) : state.twoFactorChallenge ? (
           <VerificationScreen flow={flow} state={state} challenge={state.twoFactorChallenge} />
         ) : state.mode === 'qr' ? (
-          <QrScreen flow={flow} />
+          <QrScreen flow={flow} state={state} />
         ) : (
-          <CredentialForm key={state.mode} flow={flow} />
+          <CredentialForm key={state.mode} flow={flow} state={state} />
         )}
       </main>
       <footer className={styles.rights}>
@@ -83,8 +83,7 @@ const useFocusBack = (busy: boolean) => {
   return place
 }
 
-const CredentialForm = ({ flow }: { flow: SignInFlow }) => {
-  const state = useSyncExternalStore(flow.subscribe, flow.current)
+const CredentialForm = ({ flow, state }: { flow: SignInFlow; state: SignInState }) => {
   const { busy, authProviders } = state
   const pos = state.mode === 'vyn'
   const submit = (event: FormEvent) => {
@@ -161,28 +160,16 @@ const CredentialForm = ({ flow }: { flow: SignInFlow }) => {
               </Method>
             )}
             {authProviders.vyn && authProviders.qr && (
-              <Method
-                icon={<QrCode size={16} strokeWidth={1.75} />}
-                disabled={busy}
-                onClick={() => void flow.beginQr()}
-              >
+              <Method icon={<QrCode />} disabled={busy} onClick={() => void flow.beginQr()}>
                 Sign in with QR code
               </Method>
             )}
             {authProviders.apple && (
-              <Method
-                icon={<Apple size={16} strokeWidth={1.75} />}
-                disabled={busy}
-                onClick={() => void flow.oauth('apple')}
-              >
+              <Method icon={<Apple />} disabled={busy} onClick={() => void flow.oauth('apple')}>
                 Sign in with Apple
               </Method>
             )}
-            <Method
-              icon={<Building2 size={16} strokeWidth={1.75} />}
-              disabled={busy}
-              onClick={() => flow.selectCredentialMode('erpnext')}
-            >
+            <Method icon={<Building2 />} disabled={busy} onClick={() => flow.selectCredentialMode('erpnext')}>
               Log in to Vyn Enterprise
             </Method>
           </div>
@@ -215,8 +202,8 @@ const CredentialForm = ({ flow }: { flow: SignInFlow }) => {
   )
 }
 
-const QrScreen = ({ flow }: { flow: SignInFlow }) => {
-  const { challenge, qrFinalizing, error } = useSyncExternalStore(flow.subscribe, flow.current)
+const QrScreen = ({ flow, state }: { flow: SignInFlow; state: SignInState }) => {
+  const { challenge, qrFinalizing, error } = state
   const reconnecting = challenge?.status === 'reconnecting'
   const leave = () => void flow.cancelQr()
   return (

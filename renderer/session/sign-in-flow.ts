@@ -2,6 +2,7 @@ import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { AuthProviderAvailability } from '../../shared/config.ts'
 import { VYN_ENTERPRISE_DOMAIN, vynEnterpriseSiteUrl } from '../../shared/enterprise-workspace.ts'
 import type { QrSignInChallenge, RendererSession, TwoFactorChallenge, TwoFactorMethod } from '../../shared/session.ts'
+import { messageOf } from '../kit/index.ts'
 import { twoFactorLabels } from './target-mask.ts'
 
 export type SignInBridge = Pick<OrvantaBridge, 'config' | 'session' | 'qr'>
@@ -50,9 +51,6 @@ const LOOPBACK_SITE = /^https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/i
 const POLL_DELAY = 2_000
 const RECONNECT_DELAY = 5_000
 
-const messageOf = (failure: unknown, fallback: string): string =>
-  (failure instanceof Error && failure.message) || fallback
-
 const ignore = () => undefined
 
 /** Everything that happens on the sign-in page. The page only draws its state and passes on what the person does. */
@@ -60,8 +58,6 @@ export class SignInFlow {
   state: SignInState
   private readonly listeners = new Set<() => void>()
   private gone = false
-  private signInPending = false
-  private twoFactorPending = false
   private qrVersion = 0
   private qrHandle: string | null = null
   private twoFactorHandle: string | null = null
@@ -118,8 +114,8 @@ export class SignInFlow {
   }
 
   async login(): Promise<void> {
-    if (this.signInPending) return
-    const { mode, password, siteUrl } = this.state
+    const { mode, password, siteUrl, busy } = this.state
+    if (busy) return
     const username = this.state.username.trim()
     if (username === '' || password === '') {
       this.set({ error: 'Enter your email or username and password to sign in.' })
@@ -130,7 +126,6 @@ export class SignInFlow {
       this.set({ error: `Enter your workspace name only, for example acme for acme.${VYN_ENTERPRISE_DOMAIN}.` })
       return
     }
-    this.signInPending = true
     this.set({ busy: true, error: '' })
     try {
       const result = await this.bridge.session.login(
@@ -148,7 +143,6 @@ export class SignInFlow {
     } catch (failure) {
       this.set({ error: messageOf(failure, 'Sign in failed') })
     } finally {
-      this.signInPending = false
       this.set({ busy: false })
     }
   }
@@ -163,7 +157,7 @@ export class SignInFlow {
 
   async verifyTwoFactor(): Promise<void> {
     const challenge = this.state.twoFactorChallenge
-    if (!challenge || this.twoFactorPending) return
+    if (!challenge || this.state.busy) return
     if (Date.parse(challenge.expiresAt) <= this.now()) {
       this.set({ error: 'This verification code expired. Sign in again.' })
       return
@@ -183,7 +177,7 @@ export class SignInFlow {
 
   async resendTwoFactor(method: TwoFactorMethod): Promise<void> {
     const challenge = this.state.twoFactorChallenge
-    if (!challenge || this.twoFactorPending || Date.parse(challenge.expiresAt) <= this.now()) return
+    if (!challenge || this.state.busy || Date.parse(challenge.expiresAt) <= this.now()) return
     await this.twoFactorAction('A new verification code could not be sent', async () => {
       const next = await this.bridge.session.resendTwoFactor({ handle: challenge.handle, method })
       if (this.gone || this.twoFactorHandle !== challenge.handle) return
@@ -199,7 +193,7 @@ export class SignInFlow {
 
   async cancelTwoFactor(): Promise<void> {
     const handle = this.twoFactorHandle
-    if (handle === null || this.twoFactorPending) return
+    if (handle === null || this.state.busy) return
     this.forgetTwoFactor()
     this.set({ verificationCode: '', verificationNotice: '', error: '', mode: 'vyn' })
     try {
@@ -351,14 +345,12 @@ export class SignInFlow {
   }
 
   private async twoFactorAction(fallback: string, act: () => Promise<void>): Promise<void> {
-    this.twoFactorPending = true
     this.set({ busy: true, error: '', verificationNotice: '' })
     try {
       await act()
     } catch (failure) {
       this.set({ error: messageOf(failure, fallback) })
     } finally {
-      this.twoFactorPending = false
       this.set({ busy: false })
     }
   }

@@ -1,10 +1,11 @@
 import { QueryClientProvider, useQuery } from '@tanstack/react-query'
 import { act, cleanup, render, screen } from '@testing-library/react'
 import { StrictMode, useState } from 'react'
-import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { RendererSession } from '../../shared/session.ts'
 import { App } from './app.tsx'
 import { useAppStore } from './app-store.ts'
+import { scriptBridge } from './bridge.fixture.ts'
 import { navigate, pathname } from './hash-router.tsx'
 import { queryClient } from './query-client.ts'
 import { erpnextSession, vynSession } from './sessions.fixture.ts'
@@ -29,39 +30,8 @@ vi.mock('./pages.tsx', async original => {
 
 const figures = vi.fn<() => Promise<string>>()
 
-const createBridge = () => {
-  const listeners = new Map<string, Set<(payload?: unknown) => void>>()
-  const on = (name: string) => (listener: (payload?: unknown) => void) => {
-    const set = listeners.get(name) ?? new Set()
-    listeners.set(name, set.add(listener))
-    return () => void set.delete(listener)
-  }
-  const pull = () => vi.fn<() => Promise<unknown>>(async () => null)
-  const bridge = {
-    isDarwin: false,
-    session: { restore: pull(), logout: pull(), onUpdated: on('updated'), onExpired: on('expired') },
-    approvalInbox: { takeNavigation: pull(), onNavigate: on('approvals') },
-    backgroundAi: { takeNavigation: pull(), onNavigate: on('background') },
-    vynAi: { takeDocumentNavigation: pull(), onDocumentNavigate: on('document') },
-    voiceShortcut: { pending: pull(), onRequested: on('voice') },
-    app: { minimize: pull(), maximize: pull(), close: pull(), onShortcut: on('shortcut') },
-    config: () => new Promise(() => undefined),
-    qr: {},
-    api: pull(),
-    realtime: { connect: pull(), disconnect: pull(), onStatus: on('status'), onEvent: on('event') },
-  }
-  const tell = (name: string, payload?: unknown) =>
-    act(async () => {
-      for (const listener of listeners.get(name) ?? []) listener(payload)
-    })
-  const listening = () => [...listeners.values()].reduce((sum, { size }) => sum + size, 0)
-  return { bridge, tell, listening }
-}
+let main: ReturnType<typeof scriptBridge>
 
-let main: ReturnType<typeof createBridge>
-
-// The frame's code is loaded on demand, which takes a while on a busy computer.
-beforeAll(() => import('./workspace.tsx'), 30_000)
 beforeEach(() => {
   useAppStore.setState(useAppStore.getInitialState(), true)
   queryClient.clear()
@@ -69,8 +39,7 @@ beforeEach(() => {
   navigate('/', { replace: true })
   figures.mockReset()
   figures.mockResolvedValue('42')
-  main = createBridge()
-  Object.assign(window, { orvanta: main.bridge })
+  main = scriptBridge()
 })
 afterEach(cleanup)
 

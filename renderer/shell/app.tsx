@@ -18,7 +18,9 @@ const SESSION_EXPIRED = 'Your Orvanta session has expired. Please sign in again.
 export const LoginPage = lazyPage(async () => (await import('../session/index.ts')).LoginPage, Splash)
 const Workspace = lazyPage(async () => (await import('./workspace.tsx')).Workspace, Splash)
 
-export const App = ({ earlyRestore = null }: { earlyRestore?: Promise<RendererSession | null> | null }) => {
+type EarlyRestore = () => Promise<RendererSession | null>
+
+export const App = ({ earlyRestore }: { earlyRestore?: EarlyRestore }) => {
   const bridge = desktopBridge()
   useEffect(() => {
     if (!bridge) useAppStore.getState().setBooting(false)
@@ -26,13 +28,7 @@ export const App = ({ earlyRestore = null }: { earlyRestore?: Promise<RendererSe
   return bridge ? <ConnectedApp bridge={bridge} earlyRestore={earlyRestore} /> : <BridgeUnavailable />
 }
 
-const ConnectedApp = ({
-  bridge,
-  earlyRestore,
-}: {
-  bridge: OrvantaBridge
-  earlyRestore: Promise<RendererSession | null> | null
-}) => {
+const ConnectedApp = ({ bridge, earlyRestore }: { bridge: OrvantaBridge; earlyRestore?: EarlyRestore }) => {
   const booting = useAppStore(state => state.booting)
   const session = useAppStore(state => state.session)
   const expired = useAppStore(state => state.connection === 'expired')

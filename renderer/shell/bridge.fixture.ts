@@ -11,11 +11,18 @@ export const scriptBridge = ({ storeBuild = false } = {}) => {
     listeners.set(name, (listeners.get(name) ?? new Set()).add(listener))
     return () => void listeners.get(name)?.delete(listener)
   }
-  const done = () => vi.fn<() => Promise<unknown>>(async () => undefined)
+  const done = (answer?: unknown) => vi.fn<() => Promise<unknown>>(async () => answer)
+  /** The names of events are those that a test gives to `tell`. */
   const bridge = {
     isDarwin: false,
+    config: () => new Promise(() => undefined),
+    session: { restore: done(null), logout: done(), onUpdated: on('updated'), onExpired: on('expired') },
+    qr: {},
     api: vi.fn<(request: RendererApiRequest) => Promise<unknown>>(async () => []),
-    approvalInbox: {},
+    approvalInbox: { takeNavigation: done(null), onNavigate: on('approvals') },
+    backgroundAi: { takeNavigation: done(null), onNavigate: on('background') },
+    vynAi: { takeDocumentNavigation: done(null), onDocumentNavigate: on('document') },
+    voiceShortcut: { pending: done(null), onRequested: on('voice') },
     communications: {},
     accountDeletion: { load: done() },
     vyn: { shifts: done() },
@@ -24,7 +31,7 @@ export const scriptBridge = ({ storeBuild = false } = {}) => {
       canCheckForUpdates: !storeBuild,
       checkForUpdates: done(),
       installUpdate: done(),
-      updateState: vi.fn<() => Promise<unknown>>(async () => ({ status: 'none', currentVersion: '1.19.20' })),
+      updateState: done({ status: 'none', currentVersion: '1.19.20' }),
       showAbout: done(),
       onUpdateState: on('update'),
       onShortcut: on('shortcut'),

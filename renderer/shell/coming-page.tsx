@@ -3,7 +3,7 @@ import { StateView } from '../kit/index.ts'
 
 /** Stands where a page will be, so that no link leads nowhere. */
 export const ComingPage = ({ name }: { name: string }) => (
-  <StateView icon={<Hourglass size={22} strokeWidth={1.75} aria-hidden="true" />} title={`${name}: not there yet`}>
+  <StateView icon={Hourglass} title={`${name}: not there yet`}>
     This page comes with a later version of Orvanta.
   </StateView>
 )

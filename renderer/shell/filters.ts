@@ -3,7 +3,7 @@
 import {
   endOfMonth,
   endOfWeek,
-  format,
+  formatISO,
   startOfMonth,
   startOfQuarter,
   startOfWeek,
@@ -51,6 +51,9 @@ export const datePresets: readonly { value: DatePreset; label: string }[] = [
   { value: 'this_year', label: 'This Year' },
 ]
 
+/** A day as the filters write it. */
+export const isoDay = (date: Date): string => formatISO(date, { representation: 'date' })
+
 const fromMonday = { weekStartsOn: 1 } as const
 
 const windows: Record<string, (today: Date) => [from: Date, to: Date]> = {
@@ -76,7 +79,7 @@ const windows: Record<string, (today: Date) => [from: Date, to: Date]> = {
 export const presetRange = (preset: string, date: Date = new Date()): DateWindow => {
   const known = datePresets.find(({ value }) => value === preset)?.value ?? 'this_month'
   const [from, to] = (windows[known] as (today: Date) => [Date, Date])(date)
-  return { preset: known, from: format(from, 'yyyy-MM-dd'), to: format(to, 'yyyy-MM-dd') }
+  return { preset: known, from: isoDay(from), to: isoDay(to) }
 }
 
 export const wirePreset = (preset: string): DatePreset => BACKEND_PRESETS.find(known => known === preset) ?? 'custom'

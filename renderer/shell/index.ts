@@ -1,4 +1,8 @@
 // What the pages of other features build on. No page is exported here, so that none is loaded with another.
+//
+// - A page takes its place in pages.tsx, and workspace-routes.tsx gives it what the account may do.
+// - It reads with `readBusiness`, under keys whose beginnings frame/cache-scopes.ts names: then it stays fresh.
+// - Ids enter paths through `pathSegment`. Whether a record's path opens for the account, `isReleaseRoute` tells.
 
 export * from './access-rules.ts'
 export { type AppStore, type AppStoreState, useAppStore, type WorkspaceCapabilities } from './app-store.ts'
@@ -31,6 +35,7 @@ export { isDarwin, shortcutHint, withShortcutHint } from './keyboard/shortcut-hi
 export { useSaveShortcut, useShortcut } from './keyboard/shortcuts.ts'
 export { lazyPage } from './lazy-page.tsx'
 export { NATIVE_MAIL_SENTENCES, nativeMailReason } from './mail-failures.ts'
+export { pathSegment } from './paths.ts'
 export { queryClient } from './query-client.ts'
 export * from './release-capabilities.ts'
 export * from './release-routes.ts'

@@ -85,10 +85,7 @@ export const ProjectTaskBoardPage = later<{ id: string }>('Task board')
 export const FilesPage = later<{ canWrite: boolean }>('Files')
 
 export const FilesUnavailablePage = ({ reason }: { reason: string }) => (
-  <StateView
-    icon={<FolderLock size={22} strokeWidth={1.75} aria-hidden="true" />}
-    title="Files are not available for your account"
-  >
+  <StateView icon={FolderLock} title="Files are not available for your account">
     {reason}
   </StateView>
 )

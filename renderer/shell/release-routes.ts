@@ -1,7 +1,7 @@
 // The paths that name a record or an editor, and which paths an account may open.
 
-import { hasControlCharacters } from '../../shared/checks.ts'
 import { type ContactKind, contactKinds } from '../../shared/contact-access.ts'
+import { hasControlCharacters } from '../../shared/plain-checks.ts'
 import {
   type DetailDomain,
   detailDomains,
@@ -16,6 +16,7 @@ import {
   releaseSettingsAccess,
   releaseWalletAccess,
 } from './access-rules.ts'
+import { idOfSegment, pathSegment } from './paths.ts'
 import { type BuildCapability, releaseCapabilities } from './release-capabilities.ts'
 
 // Words that stand for a page where an id could stand.
@@ -47,17 +48,9 @@ export const salesReportRoutes = ['/sales/reports/products', '/sales/reports/sal
 
 export const isSalesReportRoute = (path: string): boolean => salesReportRoutes.some(route => route === path)
 
-const decoded = (encoded: string): string | null => {
-  try {
-    return decodeURIComponent(encoded)
-  } catch {
-    return null
-  }
-}
-
 /** Whether what stands in a path cannot be the id of a record there. */
 export const isReservedRouteId = (encodedId: string, reserved: ReadonlySet<string>): boolean => {
-  const id = decoded(encodedId)
+  const id = idOfSegment(encodedId)
   return !id || id !== id.trim() || id.length > 140 || hasControlCharacters(id) || reserved.has(id.toLowerCase())
 }
 
@@ -131,6 +124,17 @@ export const matchReleaseProjectTaskBoardRoute = (path: string): { encodedId: st
 
 /** Contacts have a route of their own. */
 export type RecordDomain = Exclude<DetailDomain, 'contacts'>
+
+/** Over which list a record opens. */
+export const recordLists: Readonly<Record<RecordDomain, string>> = {
+  sales: '/sales/invoices',
+  purchases: '/purchases/invoices',
+  inventory: '/inventory/products',
+  expenses: '/expenses',
+  projects: '/projects',
+  wallet: '/wallet',
+  settings: '/settings',
+}
 
 export interface DetailRoute {
   domain: RecordDomain
@@ -219,15 +223,6 @@ export const notificationDomains: Readonly<Record<string, DetailDomain>> = {
 const domainOf = (doctype: string) =>
   Object.hasOwn(notificationDomains, doctype) ? notificationDomains[doctype] : undefined
 
-const encoded = (id: string): string | null => {
-  try {
-    return encodeURIComponent(id)
-  } catch {
-    // A text that breaks off within a character can be no id.
-    return null
-  }
-}
-
 /** Where the document of a live event is shown, if the account may see it. */
 export const releaseNotificationRoute = (
   doctype: string,
@@ -235,7 +230,7 @@ export const releaseNotificationRoute = (
   permissions: Permissions,
 ): string | null => {
   const domain = domainOf(doctype)
-  const id = document && encoded(document)
+  const id = document && pathSegment(document)
   if (!domain || !id) return null
   const route = domain === 'contacts' ? `/contacts/${doctype.toLowerCase()}/${id}` : `/${domain}/${id}`
   return isReleaseRoute(route, permissions) ? route : null

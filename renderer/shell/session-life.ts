@@ -28,16 +28,16 @@ const leave = (connection: 'offline' | 'expired') => {
 }
 
 /**
- * Restores the stored session once, and follows its renewals and its end. `early` is a restore that runs already; when
- * it has its answer, the splash is never painted.
+ * Restores the stored session once, and follows its renewals and its end. `restore` may give one that was asked for
+ * earlier; when that has its answer, the splash is never painted.
  */
-export const useSessionSource = (bridge: SessionBridge, early: Promise<RendererSession | null> | null): void => {
-  const restored = useRef(early)
+export const useSessionSource = (bridge: SessionBridge, restore = bridge.restore): void => {
+  const restored = useRef<Promise<RendererSession | null>>(null)
 
   useLayoutEffect(() => {
     let mounted = true
     const stops = [bridge.onUpdated(renew), bridge.onExpired(() => leave('expired'))]
-    restored.current ??= bridge.restore()
+    restored.current ??= restore()
     const answer = restored.current.catch(() => null)
     void answer.then(session => {
       const { booting, setSession, setBooting } = useAppStore.getState()
@@ -49,7 +49,7 @@ export const useSessionSource = (bridge: SessionBridge, early: Promise<RendererS
       mounted = false
       for (const stop of stops) stop()
     }
-  }, [bridge])
+  }, [bridge, restore])
 }
 
 /** Signing in and out on the screens' side. `failure` tells what went wrong with the last sign-out. */

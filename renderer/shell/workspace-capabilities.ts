@@ -1,8 +1,8 @@
 // The switches that an ERPNext server sets for an account while the application runs, asked once for each session.
 
 import { useEffect } from 'react'
-import { fields } from '../../shared/checks.ts'
 import { desktopMobilePath } from '../../shared/endpoint-policy.ts'
+import { fields } from '../../shared/plain-checks.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { useAppStore, type WorkspaceCapabilities } from './app-store.ts'

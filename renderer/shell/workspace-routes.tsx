@@ -48,6 +48,7 @@ import {
   type VynAiPageProps,
   WalletListPage,
 } from './pages.tsx'
+import { idOfSegment } from './paths.ts'
 import { releaseCapabilitiesForBackend } from './release-capabilities.ts'
 import {
   matchReleaseContactComposerRoute,
@@ -57,7 +58,7 @@ import {
   matchReleaseProductComposerRoute,
   matchReleaseProjectTaskBoardRoute,
   matchReleaseSalesInvoiceComposerRoute,
-  type RecordDomain,
+  recordLists,
 } from './release-routes.ts'
 import { NoReleasedWorkspace } from './state-screens.tsx'
 
@@ -176,15 +177,6 @@ const pages: Record<string, (workspace: Workspace) => Page> = {
     workspace.contacts.suppliers && <ContactListPage kind="supplier" archived {...supplierRights(workspace)} />,
 }
 
-/** Null for an id that cannot be read, which only a company's can be: all others were checked. */
-const readId = (encodedId: string): string | null => {
-  try {
-    return decodeURIComponent(encodedId)
-  } catch {
-    return null
-  }
-}
-
 const kindAccess = ({ contacts }: Workspace, kind: ContactKind) => contacts[`${kind}s`]
 
 const contactEditor = (path: string, workspace: Workspace): Page => {
@@ -198,7 +190,7 @@ const contactEditor = (path: string, workspace: Workspace): Page => {
       )
     )
   }
-  const id = readId(route.encodedId)
+  const id = idOfSegment(route.encodedId)
   return (
     workspace.can.contactsEdit &&
     id !== null && <ContactComposer key={`${kind}:${id}`} initialKind={kind} contactId={id} canCreate={false} canEdit />
@@ -209,11 +201,11 @@ const salesInvoiceEditor = (path: string, { sales, can }: Workspace): Page => {
   const route = matchReleaseSalesInvoiceComposerRoute(path)
   if (!route || !sales) return false
   if (route.mode === 'edit') {
-    const id = readId(route.encodedId)
+    const id = idOfSegment(route.encodedId)
     return can.salesInvoiceEdit && id !== null && <SalesInvoiceComposer key={`edit:${id}`} invoiceId={id} />
   }
   if (!can.salesInvoiceCreate) return false
-  const customer = route.encodedCustomerId && readId(route.encodedCustomerId)
+  const customer = route.encodedCustomerId && idOfSegment(route.encodedCustomerId)
   return customer ? (
     <SalesInvoiceComposer key={`new:${customer}`} initialCustomerId={customer} />
   ) : (
@@ -225,7 +217,7 @@ const productEditor = (path: string, { inventory, can }: Workspace): Page => {
   const route = matchReleaseProductComposerRoute(path)
   if (!route || !inventory.directory) return false
   if (route.mode === 'create') return can.inventoryProductsCreate && <ProductComposer key="new" />
-  const id = readId(route.encodedId)
+  const id = idOfSegment(route.encodedId)
   return can.inventoryProductsEdit && id !== null && <ProductComposer key={`edit:${id}`} productId={id} />
 }
 
@@ -233,13 +225,13 @@ const expenseEditor = (path: string, { expenses, can }: Workspace): Page => {
   const route = matchReleaseExpenseComposerRoute(path)
   if (!route || !expenses || !can.expensesDrafts) return false
   if (route.mode === 'create') return <ExpenseComposer key="new" />
-  const id = readId(route.encodedId)
+  const id = idOfSegment(route.encodedId)
   return id !== null && <ExpenseComposer key={`edit:${id}`} expenseId={id} />
 }
 
 const taskBoard = (path: string, { projects, can }: Workspace): Page => {
   const route = matchReleaseProjectTaskBoardRoute(path)
-  const id = route && readId(route.encodedId)
+  const id = route && idOfSegment(route.encodedId)
   return projects && can.projectsTaskBoard && id !== null && <ProjectTaskBoardPage key={id} id={id} />
 }
 
@@ -254,7 +246,7 @@ const withList = (workspace: Workspace, list: string, fullPage: boolean, page: R
 
 const contactDetail = (path: string, workspace: Workspace): WorkspaceView | null => {
   const route = matchReleaseContactDetailRoute(path)
-  const id = route && readId(route.encodedId)
+  const id = route && idOfSegment(route.encodedId)
   if (!route || id === null || !kindAccess(workspace, route.kind)) return null
   const { kind, fullPage = false } = route
   const list = `/contacts/${kind}s`
@@ -274,25 +266,15 @@ const contactDetail = (path: string, workspace: Workspace): WorkspaceView | null
   )
 }
 
-const lists: Record<RecordDomain, string> = {
-  sales: '/sales/invoices',
-  purchases: '/purchases/invoices',
-  inventory: '/inventory/products',
-  expenses: '/expenses',
-  projects: '/projects',
-  wallet: '/wallet',
-  settings: '/settings',
-}
-
 const recordDetail = (path: string, workspace: Workspace): WorkspaceView | null => {
   const route = matchReleaseDetailRoute(path)
-  const id = route && readId(route.encodedId)
+  const id = route && idOfSegment(route.encodedId)
   if (!route || id === null || !releaseDetailAccess(route.domain, workspace.session.permissions)) return null
   const { domain, fullPage } = route
   const { can, inventory } = workspace
   return withList(
     workspace,
-    lists[domain],
+    recordLists[domain],
     fullPage,
     <ReadOnlyRecordDetail
       key={`${domain}:${id}`}
@@ -307,7 +289,7 @@ const recordDetail = (path: string, workspace: Workspace): WorkspaceView | null 
       allowSalesInvoiceDelete={domain === 'sales' && can.salesInvoiceDelete}
       allowSalesInvoiceOutput={domain === 'sales' && can.salesInvoiceOutput}
       allowPurchaseInvoiceOutput={domain === 'purchases' && can.purchaseInvoiceOutput}
-      onClose={() => navigate(lists[domain])}
+      onClose={() => navigate(recordLists[domain])}
     />,
   )
 }

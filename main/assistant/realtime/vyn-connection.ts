@@ -1,7 +1,7 @@
 import type PusherClient from 'pusher-js'
 import type { ChannelAuthorizationCallback } from 'pusher-js'
 import type { Stop } from '../../../platform/index.ts'
-import { type Clock, errorName, type Http, type HttpRequest, type Log } from '../../core/index.ts'
+import { type Clock, errorName, type Http, type HttpRequest, type Log, vynHeaders } from '../../core/index.ts'
 import type { VynProof } from '../../session/index.ts'
 import type { ConnectionListener } from './connection-listener.ts'
 import { isAuthenticationRejection, isTransientHttpFailure, RefusedAnswerError } from './failures.ts'
@@ -25,10 +25,7 @@ const vynRetryDelay = (n: number): number =>
   Math.round(Math.min(VYN_RETRY_MAX_MS, VYN_RETRY_BASE_MS * 2 ** (n - 1)) * (0.75 + Math.random() / 4))
 
 const vynProofHeaders = (proof: VynProof): Record<string, string> => ({
-  Authorization: `Bearer ${proof.access_token}`,
-  Accept: 'application/json',
-  'X-Mobile-Session-ID': proof.session_id,
-  'X-Device-ID': proof.device_id,
+  ...vynHeaders(proof),
   ...(proof.business_id > 0 && { 'X-Business-ID': String(proof.business_id) }),
 })
 

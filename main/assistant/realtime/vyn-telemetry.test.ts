@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { HttpRequest } from '../../core/index.ts'
 import { ManualClock } from '../../core/manual-clock.ts'
+import { answerWith } from '../../core/scripted-http.ts'
 import { VynTelemetry } from './vyn-telemetry.ts'
 
 const MINUTE = 60_000
@@ -11,7 +12,7 @@ const start = () => {
   const service = { status: 202 }
   const http = async ({ body }: HttpRequest) => {
     reports.push(body)
-    return { status: service.status, headers: new Headers(), bytes: new Uint8Array(), json: () => undefined }
+    return answerWith(service)
   }
   const telemetry = new VynTelemetry({ http, clock })
   telemetry.prepareVynTelemetry('https://pos.test/telemetry', {})

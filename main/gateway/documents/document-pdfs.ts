@@ -1,5 +1,7 @@
 import { fields } from '../../../shared/checks.ts'
 import type { DocumentPdfInput, DocumentPdfOptions } from '../../../shared/document-pdf.ts'
+import { desktopApiPath } from '../../../shared/endpoint-policy.ts'
+import type { PdfMethod } from '../../core/index.ts'
 import type { DesktopSession } from '../../session/index.ts'
 import type { ApiRequest } from '../erpnext-site.ts'
 import { PermissionDeniedError } from '../errors.ts'
@@ -20,7 +22,7 @@ export interface PdfSource {
   documentPdfRequest(
     expected: DesktopSession,
     method: 'GET' | 'POST',
-    endpoint: string,
+    endpoint: PdfMethod,
     values: Record<string, unknown>,
   ): Promise<unknown>
   vynPdf(expected: DesktopSession, doctype: string, name: string): Promise<Uint8Array>
@@ -41,7 +43,7 @@ const expiredPreview = () => new Error('This PDF preview expired. Generate a new
 
 export const invoiceDetailRequest = (doctype: string, name: string) => ({
   method: 'GET' as const,
-  path: '/api/method/orvanta.desktop_api.record_detail',
+  path: desktopApiPath('record_detail'),
   params: { domain: doctype === 'Sales Invoice' ? 'sales' : 'purchases', name },
 })
 
@@ -130,8 +132,8 @@ export class DocumentPdfs {
       doctype,
       name,
       format_key: formatKey,
-      ...(statement === undefined ? {} : { statement }),
-      ...(asOf === undefined ? {} : { as_of: asOf }),
+      statement,
+      as_of: asOf,
     })
     assertCurrent()
     const maximumBytes = options.maxPdfBytes

@@ -1,29 +1,15 @@
 import { createHash } from 'node:crypto'
 import { describe, expect, it } from 'vitest'
 import type { HttpRequest } from '../../core/index.ts'
-import type { DesktopSession } from '../../session/index.ts'
+import { answerWith } from '../../core/scripted-http.ts'
+import { siteSession } from '../../session/scripted-sessions.ts'
 import { ApiClient } from '../api-client.ts'
 import { documentPdfInput } from './input.ts'
 import { type ExpectedPdf, verifyDocumentPdf } from './receipt.ts'
 
 const INVALID = 'The server returned an invalid PDF receipt. Generate the PDF again.'
 
-const session: DesktopSession = {
-  provider: 'erpnext',
-  backend: 'erpnext',
-  authMethod: 'password',
-  user: { id: 'ada@acme.test', email: 'ada@acme.test', fullName: 'Ada' },
-  companies: [{ name: 'Acme', currency: 'EUR' }],
-  warehouses: [],
-  roles: [],
-  permissions: ['dashboard', 'sales'],
-  permissionProjectionVersion: 5,
-  currency: 'EUR',
-  siteUrl: 'https://acme.test:8443',
-  token: 'first',
-  tokenType: 'Bearer',
-  deviceId: 'device',
-}
+const session = { ...siteSession, siteUrl: 'https://acme.test:8443' }
 const doctype = 'Sales Invoice'
 const name = 'SI-1'
 
@@ -158,9 +144,7 @@ const setUp = () => {
     http: async request => {
       sent.push(request)
       const message = answers[new URL(request.url).pathname.split('.').at(-1) ?? '']?.(request)
-      const status = typeof message === 'number' ? message : 200
-      const bytes = new TextEncoder().encode(JSON.stringify({ message }))
-      return { status, headers: new Headers(), bytes, json: () => ({ message }) }
+      return answerWith(typeof message === 'number' ? { status: message } : { body: { message } })
     },
     log: () => {},
     vynApiUrl: () => 'https://pos.test',

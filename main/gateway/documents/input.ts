@@ -1,4 +1,4 @@
-import { exactText, hasControlCharacters, hasOnlyKeys, isIsoDate, isRecord } from '../../../shared/checks.ts'
+import { compact, exactText, hasControlCharacters, hasOnlyKeys, isIsoDate, isRecord } from '../../../shared/checks.ts'
 import { type DocumentPdfInput, type DocumentPdfTarget, invoiceDoctypes } from '../../../shared/document-pdf.ts'
 import { INVALID_RECEIPT } from './options.ts'
 
@@ -34,11 +34,5 @@ export const documentPdfInput = (value: unknown): DocumentPdfInput => {
     if (!alone || !/^[0-9a-f-]{36}$/i.test(previewId)) throw new Error(ONE_CHOICE)
     return { ...target, previewId }
   }
-  return {
-    ...target,
-    ...(formatKey === undefined ? {} : { formatKey }),
-    ...(statement === undefined ? {} : { statement }),
-    ...(asOf === undefined ? {} : { asOf }),
-    ...(refresh === undefined ? {} : { refresh }),
-  }
+  return compact({ ...target, formatKey, statement, asOf, refresh })
 }

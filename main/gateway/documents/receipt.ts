@@ -2,19 +2,13 @@
 
 import { createHash } from 'node:crypto'
 import { fields, isIsoDate, isRecord, line, read, z } from '../../../shared/checks.ts'
+import type { DocumentPdfSnapshot } from '../../../shared/document-pdf.ts'
 import type { DesktopSession } from '../../session/index.ts'
 import { INVALID_RECEIPT, MAX_DOCUMENT_PDF_BYTES } from './options.ts'
 
-export interface DocumentPdfReceipt {
+/** Its `receiptId` is null when the server doesn't keep the PDF. */
+export interface DocumentPdfReceipt extends Omit<DocumentPdfSnapshot, 'previewId'> {
   content: Uint8Array
-  filename: string
-  formatKey: string
-  sourceModified: string | null
-  /** Null when the server doesn't keep the PDF. */
-  receiptId: string | null
-  sha256: string
-  statement: boolean
-  asOf: string | null
   templateVersion?: string
   templateDigest?: string
   documentDigest?: string

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { createMemoryPlatform, type MemoryPlatform } from '../../../platform/memory/index.ts'
 import type { RequestKey } from '../../../shared/channels.ts'
+import { scriptedRequests } from '../../core/scripted-requests.ts'
 import type { DesktopSession } from '../../session/index.ts'
 import { registerChosenFiles } from './index.ts'
 
@@ -16,16 +17,13 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'orvanta-exports-test-'))
   platform = createMemoryPlatform()
   session = { permissions: ['inventory'], companies: [] }
-  const handlers = new Map<RequestKey, (value: unknown) => unknown>()
-  const requests = {
-    handle: (key: RequestKey, _read: unknown, act: (value: unknown) => unknown) => handlers.set(key, act),
-  }
-  registerChosenFiles(requests as never, {
+  const scripted = scriptedRequests()
+  ask = scripted.ask
+  registerChosenFiles(scripted.requests, {
     currentSession: () => session as DesktopSession | null,
     dialogs: platform.dialogs,
     liveWindow: () => null,
   })
-  ask = async (key, value) => handlers.get(key)?.(value)
 })
 afterEach(() => rm(folder, { recursive: true }))
 

@@ -4,8 +4,7 @@ import type { Fields } from '../../../shared/checks.ts'
 import { contactAccess } from '../../../shared/contact-access.ts'
 import { policyByPath } from '../../../shared/endpoint-policy.ts'
 import type { DesktopSession } from '../../session/index.ts'
-import { siteSession } from '../site-session.ts'
-import { posSession } from '../vyn/scripted-pos.ts'
+import { posSession, siteSession } from '../../session/scripted-sessions.ts'
 import {
   assertDashboardFiltersAccess,
   assertRendererApiAccess,

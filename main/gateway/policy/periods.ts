@@ -1,13 +1,13 @@
+import { DAY_MS, startOfDay } from '../../../shared/dashboard-arithmetic.ts'
+
 interface Period {
   from?: string | undefined
   to?: string | undefined
 }
 
-const startOf = (date: string) => Date.parse(`${date}T00:00:00Z`)
-
 /** Two years after 29 February comes 28 February. */
 const twoCalendarYearsAfter = (date: string): number => {
-  const end = new Date(startOf(date))
+  const end = new Date(startOfDay(date))
   const month = end.getUTCMonth()
   end.setUTCFullYear(end.getUTCFullYear() + 2)
   if (end.getUTCMonth() !== month) end.setUTCDate(0)
@@ -15,10 +15,10 @@ const twoCalendarYearsAfter = (date: string): number => {
 }
 
 export const isWithinTwoYears = (from: string, to: string): boolean =>
-  from <= to && startOf(to) <= twoCalendarYearsAfter(from)
+  from <= to && startOfDay(to) <= twoCalendarYearsAfter(from)
 
 /** Either no dates at all or both, at most 365 days apart. */
 export const isPerformancePeriod = ({ from, to }: Period): boolean => {
   if (from === undefined || to === undefined) return from === to
-  return from <= to && startOf(to) - startOf(from) <= 365 * 86_400_000
+  return from <= to && startOfDay(to) - startOfDay(from) <= 365 * DAY_MS
 }

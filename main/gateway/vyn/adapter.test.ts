@@ -1,8 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { DESKTOP_API_PREFIX, DESKTOP_MOBILE_PREFIX } from '../../../shared/endpoint-policy.ts'
 import { NoAnswerError } from '../../core/index.ts'
+import { posSession } from '../../session/scripted-sessions.ts'
 import { VynCapabilityError } from '../errors.ts'
-import { type PosAnswer, pagesOf, posSession, scriptedPos } from './scripted-pos.ts'
+import { type PosAnswer, pagesOf, scriptedPos } from './scripted-pos.ts'
 
 const list = { domain: 'projects', page: 1, page_size: 25 }
 const refusal = (operation: string, reason: string) => new VynCapabilityError(operation, reason).message

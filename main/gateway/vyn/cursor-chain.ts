@@ -1,4 +1,5 @@
 import { type Fields, fields } from '../../../shared/checks.ts'
+import type { VynList } from '../../core/index.ts'
 import { VynCapabilityError, VynRequestError } from '../errors.ts'
 import { items, text } from './readers.ts'
 import type { VynRequest, VynTransport } from './transport.ts'
@@ -16,7 +17,7 @@ interface CursorPage {
 
 const nativePage = async (
   vyn: VynTransport,
-  path: string,
+  path: VynList,
   cursor: number,
   params: VynRequest['params'] = {},
 ): Promise<CursorPage> => {
@@ -30,7 +31,7 @@ const nativePage = async (
 /** Every record of a list. One that is too long is refused rather than cut short: its totals would be wrong. */
 export const collect = async (
   vyn: VynTransport,
-  path: string,
+  path: VynList,
   params?: VynRequest['params'],
 ): Promise<{ items: Fields[]; currency: string }> => {
   const records: Fields[] = []

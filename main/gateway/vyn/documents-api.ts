@@ -1,5 +1,5 @@
 import type { WorkspaceFileItem } from '../../../shared/workspace-files.ts'
-import type { DownloadedFile } from '../erpnext-site.ts'
+import type { DownloadedFile } from '../downloaded-file.ts'
 
 export interface VynDocumentFolder {
   path: string

@@ -2,11 +2,12 @@
 
 import { randomUUID } from 'node:crypto'
 import { type Fields, fields } from '../../../shared/checks.ts'
-import { createHttp } from '../../core/index.ts'
+import { createHttp, vynHeaders } from '../../core/index.ts'
 import type { VynLocation } from '../../session/index.ts'
+import { posSession } from '../../session/scripted-sessions.ts'
 import { VynApiAdapter } from './adapter.ts'
 import { items, text } from './readers.ts'
-import { asking, posSession } from './scripted-pos.ts'
+import { asking } from './scripted-pos.ts'
 import type { VynSession } from './transport.ts'
 
 /** `apiUrl` is the address of the service's API; connections to it must be routed already. */
@@ -27,12 +28,13 @@ export const localPos = async (apiUrl: string, identifier: string, password: str
   }
   const tokens = fields((await send('/auth/login', {}, { identifier, password, device })).tokens)
   const token = text(tokens.access_token)
-  const vyn = { ...posSession.vyn, session_id: text(tokens.session_id), device_id: text(tokens.device_id) }
-  const { business, locations } = await send('/bootstrap', {
-    Authorization: `Bearer ${token}`,
-    'X-Mobile-Session-ID': vyn.session_id,
-    'X-Device-ID': vyn.device_id,
-  })
+  const vyn = {
+    ...posSession.vyn,
+    access_token: token,
+    session_id: text(tokens.session_id),
+    device_id: text(tokens.device_id),
+  }
+  const { business, locations } = await send('/bootstrap', vynHeaders(vyn))
   const { id, name, currency } = fields(business)
   const code = text(fields(currency).code)
   const company = text(name)

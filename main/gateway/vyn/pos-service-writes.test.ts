@@ -1,25 +1,13 @@
 // What the adapter writes must arrive at the POS service of this machine as it was meant, and come back the same.
 
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { type Services, startServices } from '../../../local-services/index.ts'
+import { expect, it } from 'vitest'
+import { startRoutedServices } from '../../../local-services/routed-services.ts'
 import { localPos } from './local-pos.ts'
 
 const API = 'https://pos.vyn.test/mobile-app/v1'
 
-let services: Services
-let unroute: () => void
-let owner: Awaited<ReturnType<typeof localPos>>
-
-beforeAll(async () => {
-  services = await startServices({ today: '2026-03-31' })
-  unroute = services.route()
-  owner = await localPos(API, 'mara', services.password)
-})
-
-afterAll(async () => {
-  unroute()
-  await services.stop()
-})
+const services = await startRoutedServices({ today: '2026-03-31' })
+const owner = await localPos(API, 'mara', services.password)
 
 it('a product is created, changed, archived and restored', async () => {
   const { ask } = owner

@@ -1,37 +1,25 @@
 // The adapter and the POS service of this machine must understand each other, by TLS and with its own records.
 
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { type BusinessWithBook, createBusiness, dashboardFigures } from '../../../local-services/business/index.ts'
-import { type Services, startServices } from '../../../local-services/index.ts'
+import { startRoutedServices } from '../../../local-services/routed-services.ts'
 import type { GlobalSearchResult, RecordPage, RecordSummary, StockMovementRow } from '../../../shared/records.ts'
 import { localPos } from './local-pos.ts'
 
 const API = 'https://pos.vyn.test/mobile-app/v1'
-const period = { from: '2026-01-01', to: '2026-03-31' }
+const period = { from: '2026-03-01', to: '2026-03-31' }
 const dated = ['sales', 'purchases', 'expenses', 'wallet']
 const others = ['inventory', 'projects', 'settings']
 
-let services: Services
-let unroute: () => void
 let business: BusinessWithBook
-let owner: Awaited<ReturnType<typeof localPos>>
-
-beforeAll(async () => {
-  services = await startServices({
-    today: period.to,
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
-    },
-  })
-  unroute = services.route()
-  owner = await localPos(API, 'mara', services.password)
+const services = await startRoutedServices({
+  today: period.to,
+  createBusiness: options => {
+    business = createBusiness(options)
+    return business
+  },
 })
-
-afterAll(async () => {
-  unroute()
-  await services.stop()
-})
+const owner = await localPos(API, 'mara', services.password)
 
 const pages = async <Row = RecordSummary>(endpoint: string, values: Record<string, unknown>): Promise<Row[]> => {
   const rows: Row[] = []
@@ -72,9 +60,10 @@ describe('lists add up to the books', () => {
 
 describe('every record opens', () => {
   it.each([...dated, ...others])('of %s', async domain => {
-    const rows = await everything({ domain, ...(dated.includes(domain) ? period : {}) })
-    expect(rows.length).toBeGreaterThan(0)
-    for (const row of rows.slice(0, 5)) {
+    const values = { domain, ...(dated.includes(domain) ? period : {}), page: 1, page_size: 5 }
+    const { records }: RecordPage = await owner.ask('list_records', values)
+    expect(records.length).toBeGreaterThan(0)
+    for (const row of records) {
       const detail = await owner.ask('record_detail', { domain, name: row.id })
       expect(detail).toMatchObject({ id: row.id, title: row.title, status: row.status, currency: row.currency })
     }

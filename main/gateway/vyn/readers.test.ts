@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
+import { posSession } from '../../session/scripted-sessions.ts'
 import { clockText, mobileDecimal, numeric, positiveId, vynShiftId } from './readers.ts'
 import { companyName, location, locationName } from './scope.ts'
-import { posSession } from './scripted-pos.ts'
 
 describe('readers', () => {
   it.each([

@@ -2,39 +2,11 @@
 
 import type { Fields } from '../../../shared/checks.ts'
 import { desktopApiPath, rendererGetApiEndpoints } from '../../../shared/endpoint-policy.ts'
-import { type HttpRequest, type HttpResponse, NoAnswerError } from '../../core/index.ts'
+import { type HttpRequest, NoAnswerError } from '../../core/index.ts'
+import { answerWith, type ScriptedAnswer } from '../../core/scripted-http.ts'
+import { posSession } from '../../session/scripted-sessions.ts'
 import { VynApiAdapter } from './adapter.ts'
 import type { VynSession } from './transport.ts'
-
-export const posSession: VynSession = {
-  provider: 'vyn',
-  backend: 'vyn',
-  authMethod: 'password',
-  user: { id: '11', email: 'ada@acme.test', fullName: 'Ada' },
-  companies: [{ name: 'Acme', currency: 'EUR' }],
-  warehouses: [],
-  roles: [],
-  permissions: ['sales'],
-  permissionProjectionVersion: 5,
-  currency: 'EUR',
-  siteUrl: 'https://pos.test',
-  token: 'access',
-  tokenType: 'Bearer',
-  deviceId: 'device',
-  vyn: {
-    access_token: 'access',
-    refresh_token: 'refresh',
-    session_id: 'session',
-    device_id: 'device',
-    expires_at: '2027-01-01T00:00:00Z',
-    refresh_expires_at: '2027-01-01T00:00:00Z',
-    business_id: 7,
-    locations: [
-      { id: 1, name: 'Quay', code: 'MAIN' },
-      { id: 2, name: '12', code: 'MAIN' },
-    ],
-  },
-}
 
 export interface PosRequest {
   method: HttpRequest['method']
@@ -45,13 +17,9 @@ export interface PosRequest {
   body: unknown
 }
 
-export interface PosAnswer {
-  status?: number
-  /** Sent in a successful envelope. */
+/** The body is by default a successful envelope with `data`. */
+export interface PosAnswer extends ScriptedAnswer {
   data?: unknown
-  /** Sent as it is, in place of `data`. */
-  body?: unknown
-  headers?: Record<string, string>
 }
 
 export type PosScript = (request: PosRequest) => PosAnswer | Error | Promise<PosAnswer | Error>
@@ -76,22 +44,6 @@ export const pagesOf =
       },
     }
   }
-
-const respond = ({ status = 200, data, body = { ok: true, data }, headers }: PosAnswer): HttpResponse => {
-  const bytes = body instanceof Uint8Array ? new Uint8Array(body) : new TextEncoder().encode(JSON.stringify(body))
-  return {
-    status,
-    headers: new Headers(headers),
-    bytes,
-    json() {
-      try {
-        return JSON.parse(new TextDecoder().decode(bytes))
-      } catch {
-        return undefined
-      }
-    },
-  }
-}
 
 /** Asks a desktop endpoint with the method that the screens use for it. */
 export const asking =
@@ -118,7 +70,7 @@ export const scriptedPos = (script: PosScript, session: VynSession = posSession,
         sent.push(request)
         const answer = await script(request)
         if (answer instanceof Error) throw answer
-        return respond(answer)
+        return answerWith({ body: { ok: true, data: answer.data }, ...answer })
       },
       log: (_level, message, context) => logged.push({ message, ...context }),
       vynApiUrl: () => 'https://pos.test/api',

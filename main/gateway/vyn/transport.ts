@@ -1,8 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import { fields, isRecord } from '../../../shared/checks.ts'
-import { type Http, type HttpRequest, type HttpResponse, type Log, NoAnswerError } from '../../core/index.ts'
+import { fields, firstTextIn, isRecord } from '../../../shared/checks.ts'
+import {
+  type Http,
+  type HttpRequest,
+  type HttpResponse,
+  type Log,
+  NoAnswerError,
+  type VynBusinessRoute,
+  vynHeaders,
+} from '../../core/index.ts'
 import type { DesktopSession, VynProof } from '../../session/index.ts'
 import { PermissionDeniedError, SessionExpiredError, VynRequestError } from '../errors.ts'
+import { query } from '../query.ts'
 import { text } from './readers.ts'
 
 export interface VynServices {
@@ -17,7 +26,7 @@ export type VynSession = DesktopSession & { readonly vyn: VynProof }
 
 export interface VynRequest extends Pick<HttpRequest, 'method' | 'body' | 'maximumBytes'> {
   /** Relative to the API's address. */
-  path: string
+  path: VynBusinessRoute
   params?: Record<string, string | number | undefined>
   /** 30 seconds when absent. */
   timeout?: number
@@ -27,33 +36,19 @@ const TIMEOUT = 30_000
 
 const INVALID_RESPONSE = 'Vyn returned an invalid response.'
 
-const query = (params: VynRequest['params'] = {}): string => {
-  const search = new URLSearchParams()
-  for (const [name, value] of Object.entries(params)) if (value !== undefined) search.append(name, String(value))
-  return search.size > 0 ? `?${search}` : ''
-}
-
-/** The first text that isn't blank, however deep it lies. */
-const firstValidationDetail = (details: unknown): string => {
-  if (typeof details !== 'object' || details === null) return text(details)
-  for (const detail of Object.values(details)) {
-    const found = firstValidationDetail(detail)
-    if (found) return found
-  }
-  return ''
-}
-
 const vynFailure = (answer: unknown, status?: number): VynRequestError => {
   const error = fields(fields(answer).error)
   const message =
-    (status === 422 && firstValidationDetail(error.details)) ||
+    (status === 422 && firstTextIn(error.details)) ||
     text(error.message) ||
     (status === undefined ? INVALID_RESPONSE : `Vyn could not complete this request (returned ${status}).`)
   return new VynRequestError(message, status, text(error.code) || undefined)
 }
 
-/** The mobile API of the Vyn POS service, asked in the name of one session. After every wait the session must still be
- *  the active one: no answer and no failure outlives it. */
+/**
+ * The mobile API of the Vyn POS service, asked in the name of one session. After every wait the session must still be
+ * the active one: no answer and no failure outlives it.
+ */
 export class VynTransport {
   readonly apiUrl: string
   readonly http: Http
@@ -70,7 +65,7 @@ export class VynTransport {
   }
 
   /** The data of the answer's envelope. */
-  async send(method: VynRequest['method'], path: string, options: Omit<VynRequest, 'method' | 'path'> = {}) {
+  async send(method: VynRequest['method'], path: VynBusinessRoute, options: Omit<VynRequest, 'method' | 'path'> = {}) {
     const answer = await this.exchange({ method, path, ...options })
     const body = answer?.json()
     if (answer && answer.status >= 200 && answer.status < 300) {
@@ -86,7 +81,7 @@ export class VynTransport {
   }
 
   /** Null when the service doesn't know the record. */
-  async optionalGet(path: string): Promise<unknown> {
+  async optionalGet(path: VynBusinessRoute): Promise<unknown> {
     try {
       return await this.send('GET', path)
     } catch (failure) {
@@ -97,13 +92,7 @@ export class VynTransport {
 
   /** The answer as it came, with any status; null when there was none. For what has no envelope. */
   async exchange({ path, params, timeout = TIMEOUT, ...request }: VynRequest): Promise<HttpResponse | null> {
-    const { token, vyn } = this.session
-    const headers: Record<string, string> = {
-      Authorization: `Bearer ${token}`,
-      'X-Mobile-Session-ID': vyn.session_id,
-      'X-Device-ID': vyn.device_id,
-      Accept: 'application/json',
-    }
+    const headers = vynHeaders(this.session.vyn)
     if (request.method !== 'GET') headers['Idempotency-Key'] = randomUUID()
     this.assertActive()
     try {

@@ -1,6 +1,6 @@
 import type { Size, Stop, WindowState } from '../../index.ts'
 import type { Edge } from '../page-protocol.ts'
-import { X11, type XEvent } from './x11-client.ts'
+import { X11, type XEvent } from '../x11.ts'
 
 // What the display server and the window manager know of our windows, and what only they can do with them.
 
@@ -241,7 +241,7 @@ interface Place extends Size {
 }
 
 /** Where the window goes when the pointer has moved by so much. */
-export const moved = (edge: Edge | null, from: Place, right: number, down: number, minimum: Size): Partial<Place> => {
+const moved = (edge: Edge | null, from: Place, right: number, down: number, minimum: Size): Partial<Place> => {
   if (edge === null) return { x: from.x + right, y: from.y + down }
   const place: Partial<Place> = {}
   if (/[ew]/.test(edge)) {

@@ -13,8 +13,6 @@ export interface LinuxBrowserContext extends BrowserContext {
   args?: string[]
   /** How long a page may be silent before it counts as unresponsive, in milliseconds. */
   patience?: number
-  /** Shows progress at the application's icon: 0 to 1, or null for none. */
-  showProgress?(part: number | null): void
 }
 
 export interface LinuxBrowser extends Browser {
@@ -29,7 +27,7 @@ export interface LinuxBrowser extends Browser {
 const PATIENCE = 10_000
 
 export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser => {
-  const { facts, quit, showProgress, patience = PATIENCE } = context
+  const { facts, quit, patience = PATIENCE } = context
   const screens = new InterceptedScreens()
   const menu = new Map<string, MenuAction>()
   const open = new Set<unknown>()
@@ -51,7 +49,7 @@ export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser =
   const windows: Windows = {
     prepare: () => host.prepare(),
     open(options) {
-      const window = new ChromiumWindow(options, { facts, host, screens, menu, quit, log, patience, showProgress })
+      const window = new ChromiumWindow(options, { facts, host, screens, menu, quit, log, patience })
       count(window, listener => window.on('closed', listener))
       return window
     },

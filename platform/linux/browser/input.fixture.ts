@@ -1,4 +1,4 @@
-import library from 'x11'
+import { answered, X11 } from '../x11.ts'
 
 // A user's hands: keys and pointer as the display server reports them, which the browser can't tell from real ones.
 
@@ -9,23 +9,6 @@ interface TestExtension {
   ButtonRelease: number
   MotionNotify: number
   FakeInput(type: number, detail: number, delay: 0, window: number, x: number, y: number): void
-}
-
-interface Client {
-  min_keycode: number
-  max_keycode: number
-  on(event: 'error', listener: () => void): void
-  require(name: 'xtest', loaded: (failure: unknown, extension: TestExtension) => void): void
-  GetKeyboardMapping(first: number, count: number, answer: (failure: unknown, keys: number[][]) => void): void
-  sync(): Promise<void>
-  terminate(): void
-}
-
-interface Display {
-  client: Client
-  min_keycode: number
-  max_keycode: number
-  screen: { root: number }[]
 }
 
 const keySymbols: Record<string, number> = {
@@ -43,20 +26,12 @@ const symbolOf = (key: string): number => {
 }
 
 export const createHands = async () => {
-  const { createClient } = library as { createClient(done: (failure: unknown, display: Display) => void): void }
-  const display = await new Promise<Display>((resolve, reject) =>
-    createClient((failure, connected) => (failure ? reject(failure) : resolve(connected))),
-  )
-  const { client, min_keycode: first, max_keycode: last } = display
-  client.on('error', () => undefined)
-  const test = await new Promise<TestExtension>((resolve, reject) =>
-    client.require('xtest', (failure, extension) => (failure ? reject(failure) : resolve(extension))),
-  )
-  const mapping = await new Promise<number[][]>(resolve =>
-    client.GetKeyboardMapping(first, last - first + 1, (_, keys) => resolve(keys)),
-  )
+  const x = await X11.connect(process.env.DISPLAY ?? '')
+  const { client, root } = x
+  const { min_keycode: first, max_keycode: last } = x.display
+  const test = await x.extension<TestExtension>('xtest')
+  const mapping = await answered<number[][]>(answer => client.GetKeyboardMapping(first, last - first + 1, answer))
   const codeOf = (key: string) => first + mapping.findIndex(symbols => symbols[0] === symbolOf(key))
-  const root = display.screen[0]?.root ?? 0
   return {
     async press(keys: string): Promise<void> {
       const codes = keys.split('+').map(codeOf)

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Script } from 'node:vm'
+import { errorText } from '../../../shared/failures.ts'
 import type { PageSettings } from '../page-protocol.ts'
 
 /** A bundle's text, once it is known to be a script: one that isn't would take everything beside it along. */
@@ -29,7 +30,7 @@ export const readPageBundles = async (
     try {
       use(await readBundle(path))
     } catch (failure) {
-      bundles.failure = { path, message: failure instanceof Error ? failure.message : String(failure) }
+      bundles.failure = { path, message: errorText(failure) }
     }
   }
   await Promise.all([

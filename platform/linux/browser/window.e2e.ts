@@ -5,11 +5,11 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { testBridge } from '../../browser.suite.ts'
 import type { AppWindow, Facts, WindowOptions } from '../../index.ts'
+import { X11 } from '../x11.ts'
 import { chromiumFlags, createProfile, findChromium, launchChromium } from './chromium.ts'
 import { createLinuxBrowser, type LinuxBrowser } from './index.ts'
 import { createHands } from './input.fixture.ts'
 import { createApplication } from './page.fixture.ts'
-import { X11 } from './x11-client.ts'
 
 // What only the real browser can get wrong: its own ways out of a page, its keys, its windows on the desktop.
 

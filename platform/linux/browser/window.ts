@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AppWindow, Facts, Size, Stop, WindowEvents, WindowOptions, WindowState } from '../../index.ts'
-import type { MenuAction } from '../../keys.ts'
-import { Listeners } from '../../listeners.ts'
+import { type MenuAction, perform } from '../../keys.ts'
+import { Events } from '../../listeners.ts'
 import type { Edge } from '../page-protocol.ts'
 import { Conversation, type WindowRequest } from './conversation.ts'
 import type { BrowserHost, NativePage } from './host.ts'
@@ -20,7 +20,6 @@ export interface WindowContext {
   log(message: string, context?: Record<string, unknown>): void
   /** How long a page may be silent before it counts as unresponsive. */
   patience: number
-  showProgress?(part: number | null): void
 }
 
 /** Standard items that the browser performs by itself, on their keys. */
@@ -44,7 +43,7 @@ export class ChromiumWindow implements AppWindow {
   destroyed = false
   url = ''
 
-  private readonly events = new Map<keyof WindowEvents, Listeners<unknown[]>>()
+  private readonly events = new Events<WindowEvents>()
   private readonly bundles: Promise<PageBundles>
   private readonly opened: Promise<NativePage | null>
   private page: NativePage | null = null
@@ -89,9 +88,7 @@ export class ChromiumWindow implements AppWindow {
   }
 
   on<E extends keyof WindowEvents>(event: E, listener: (...details: WindowEvents[E]) => void): Stop {
-    const listeners = this.events.get(event) ?? new Listeners<unknown[]>()
-    this.events.set(event, listeners)
-    return listeners.add(listener as (...details: unknown[]) => void)
+    return this.events.on(event, listener)
   }
 
   async load(url: string): Promise<void> {
@@ -162,12 +159,12 @@ export class ChromiumWindow implements AppWindow {
     this.whenOpened(page => page.close())
   }
 
-  setProgress(part: number | null): void {
-    this.context.showProgress?.(part)
+  setProgress(): void {
+    // Desktops have no common way to show it.
   }
 
   private emit<E extends keyof WindowEvents>(event: E, ...details: WindowEvents[E]): void {
-    this.events.get(event)?.emit(...details)
+    this.events.emit(event, ...details)
   }
 
   /** At once where the window is there; else as soon as it is. */
@@ -353,10 +350,6 @@ export class ChromiumWindow implements AppWindow {
   }
 
   private press(keys: string): void {
-    const action = this.context.menu.get(keys)
-    if (typeof action === 'function') action()
-    else if (action === 'quit') this.context.quit()
-    else if (action === 'close') this.close()
-    else if (action === 'minimize') this.minimize()
+    perform(this.context.menu.get(keys), this, this.context)
   }
 }

@@ -1,14 +1,9 @@
+import { freeze } from '../../freeze.ts'
 import type { PageShell } from '../../page.ts'
 import { fromBlock, pack, toBlock, unpack } from '../../wire.ts'
 import { type FromPage, LARGEST_TEXT, type PagePort, type PageSettings, type ToPage } from '../page-protocol.ts'
 
 export type Send = (message: FromPage) => void
-
-const freeze = (value: unknown): void => {
-  if ((typeof value !== 'object' && typeof value !== 'function') || value === null || Object.isFrozen(value)) return
-  Object.freeze(value)
-  for (const member of Object.values(value)) freeze(member)
-}
 
 export const connect = (speak: (message: string) => void, settings: PageSettings) => {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(failure: Error): void }>()

@@ -1,6 +1,7 @@
 import type { EventEmitter } from 'node:events'
 import type { Message, MessageBus } from '@jellybrick/dbus-next'
 import type { Stop } from '../../index.ts'
+import { within } from '../../within.ts'
 
 type Library = typeof import('@jellybrick/dbus-next')
 
@@ -31,13 +32,6 @@ const DAEMON: BusObject = {
   path: '/org/freedesktop/DBus',
   interface: 'org.freedesktop.DBus',
 }
-
-const limited = <T>(milliseconds: number, what: string, work: Promise<T>): Promise<T> =>
-  new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error(`${what} did not answer.`)), milliseconds)
-    timer.unref()
-    work.then(resolve, reject).finally(() => clearTimeout(timer))
-  })
 
 /** One D-Bus connection, made when first needed. Where there is no bus, every call rejects soon. */
 export class Bus {
@@ -73,7 +67,7 @@ export class Bus {
       signature,
       body,
     })
-    const answer = await limited(timeout, `${to.interface}.${member}`, bus.call(message))
+    const answer = await within(timeout, `${to.interface}.${member} did not answer.`, bus.call(message))
     return answer?.body ?? []
   }
 
@@ -150,7 +144,7 @@ export class Bus {
       failures.on('error', reject)
     })
     try {
-      await limited(CONNECTING, 'The message bus', connected)
+      await within(CONNECTING, 'The message bus did not answer.', connected)
     } catch (failure) {
       bus.disconnect()
       throw failure

@@ -1,6 +1,7 @@
 import { type FileHandle, mkdtemp, open, rm } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { errorText } from '../../../shared/failures.ts'
 import type { NativeWindow } from '../../browser.ts'
 import type { Dialogs, FileFilter, OpenFileOptions, PrintOutcome, SaveFileOptions } from '../../index.ts'
 import type { Bus } from './bus.ts'
@@ -138,7 +139,7 @@ export const createDialogs = ({ bus, programs, nativeWindow, temporary }: Dialog
         return code === 0 ? { kind: 'printed' } : printFailure(errors)
       } catch (failure) {
         if (isMissing(failure)) return printFailure('This computer has no printing service.')
-        return printFailure(failure instanceof Error ? failure.message : String(failure))
+        return printFailure(errorText(failure))
       } finally {
         await file?.close()
       }

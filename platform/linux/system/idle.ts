@@ -1,86 +1,57 @@
+import { within } from '../../within.ts'
+import { answered, X11 } from '../x11.ts'
 import type { Environment } from './programs.ts'
 
 interface ScreenSaver {
   QueryInfo(window: number, answer: (failure: unknown, info: { idle: number }) => void): void
 }
 
-interface Client {
-  on(event: 'error', listener: (failure: unknown) => void): void
-  require(extension: 'screen-saver', loaded: (failure: unknown, extension: ScreenSaver) => void): void
-  terminate(): void
-}
-
-interface Display {
-  client: Client
-  screen: { root: number }[]
-}
-
-interface Library {
-  createClient(options: { display: string }, connected: (failure: unknown, display: Display) => void): Client
-}
-
 interface Connection {
-  client: Client
-  seconds(): Promise<number>
+  x: X11
+  saver: ScreenSaver
 }
 
 const ANSWERING = 2_000
 
+const connect = async (display: string): Promise<Connection> => {
+  const x = await X11.connect(display)
+  try {
+    return { x, saver: await x.extension<ScreenSaver>('screen-saver') }
+  } catch (failure) {
+    x.client.terminate()
+    throw failure
+  }
+}
+
 /** How long nobody has touched keyboard or mouse, as the X server counts it. Without one it answers 0: in use. */
-export const createIdle = (environment: Environment) => {
+export const createIdle = ({ DISPLAY }: Environment) => {
   let connecting: Promise<Connection> | null = null
 
-  const connect = async (display: string): Promise<Connection> => {
-    const library = (await import('x11')).default as Library
-    return new Promise((resolve, reject) => {
-      const client = library.createClient({ display }, (failure, connected) => {
-        if (failure) return reject(failure)
-        const { screen } = connected
-        client.require('screen-saver', (missing, saver) => {
-          if (missing) return reject(missing)
-          const seconds = () =>
-            new Promise<number>((answer, fail) =>
-              saver.QueryInfo(screen[0]?.root ?? 0, (wrong, info) => (wrong ? fail(wrong) : answer(info.idle / 1000))),
-            )
-          resolve({ client, seconds })
-        })
-      })
-      client.on('error', failure => {
-        connecting = null
-        reject(failure)
-      })
-    })
+  const close = (): void => {
+    connecting?.then(
+      ({ x }) => x.client.terminate(),
+      () => undefined, // It never opened.
+    )
+    connecting = null
   }
 
   const ask = async (display: string): Promise<number> => {
     connecting ??= connect(display)
-    const { seconds } = await connecting
-    return seconds()
+    const { x, saver } = await connecting
+    const { idle } = await answered<{ idle: number }>(answer => saver.QueryInfo(x.root, answer))
+    return idle / 1_000
   }
 
   return {
     async seconds(): Promise<number> {
-      const display = environment.DISPLAY
-      if (!display) return 0
-      let timer: NodeJS.Timeout | undefined
-      const patience = new Promise<number>(resolve => {
-        timer = setTimeout(() => resolve(0), ANSWERING)
-      })
+      if (!DISPLAY) return 0
       try {
-        return await Promise.race([ask(display), patience])
+        return await within(ANSWERING, 'The display did not answer.', ask(DISPLAY))
       } catch {
-        connecting = null
+        close()
         return 0
-      } finally {
-        clearTimeout(timer)
       }
     },
-    close(): void {
-      connecting?.then(
-        ({ client }) => client.terminate(),
-        () => undefined, // It never opened.
-      )
-      connecting = null
-    },
+    close,
   }
 }

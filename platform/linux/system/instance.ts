@@ -3,13 +3,18 @@ import { chmod, type FileHandle, mkdir, open, rm } from 'node:fs/promises'
 import { connect, createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { errorText } from '../../../shared/failures.ts'
+import { fields, parseJson } from '../../../shared/plain-checks.ts'
 import type { Stop } from '../../index.ts'
 import { Listeners } from '../../listeners.ts'
-import { type Report, reason } from '../../quit-order.ts'
+import type { Report } from '../../quit-order.ts'
 
 /** The longest path that the system takes as a socket's address. */
 const LONGEST_ADDRESS = 107
 const LONGEST_MESSAGE = 1024 * 1024
+/** How long to wait for another instance: to answer, and to end when it is about to. */
+const ANSWERING = 5_000
+const ENDING = 30_000
 
 interface Start {
   arguments: string[]
@@ -24,21 +29,12 @@ export interface InstanceOptions {
   /** The quit has gone through: a new start must wait for our end instead of handing over. */
   ending(): boolean
   report: Report
-  /** How long to wait for another instance: to answer, and to end when it is about to. */
-  patience?: { answer: number; end: number }
 }
 
 const readStart = (line: string): Start | null => {
-  try {
-    const value: unknown = JSON.parse(line)
-    if (typeof value !== 'object' || value === null) return null
-    const { arguments: words, folder } = value as Record<string, unknown>
-    if (typeof folder !== 'string' || !Array.isArray(words) || !words.every(word => typeof word === 'string'))
-      return null
-    return { arguments: words, folder }
-  } catch {
-    return null
-  }
+  const { arguments: words, folder } = fields(parseJson(line))
+  const isStart = typeof folder === 'string' && Array.isArray(words) && words.every(word => typeof word === 'string')
+  return isStart ? { arguments: words, folder } : null
 }
 
 /** Calls back once with the first line; whoever sends more than a start can be is cut off. */
@@ -93,7 +89,7 @@ export class SingleInstance {
             return true
           }
         } catch (failure) {
-          report('warn', 'A second start of the application will not be noticed', { error: reason(failure) })
+          report('warn', 'A second start of the application will not be noticed', { error: errorText(failure) })
           return true
         } finally {
           unlock()
@@ -124,13 +120,12 @@ export class SingleInstance {
 
   /** 'gone': it ended before it took over, so the way may be free now. */
   private handOver(address: string): Promise<Answer> {
-    const patience = { answer: 5_000, end: 30_000, ...this.options.patience }
     return new Promise(resolve => {
       const socket = connect(address)
       let connected = false
       // One that is there but says nothing hangs; a second instance on the same files would only do harm.
       let silent: Answer = 'taken'
-      let timer = setTimeout(() => settle(silent), patience.answer)
+      let timer = setTimeout(() => settle(silent), ANSWERING)
       const settle = (answer: Answer) => {
         clearTimeout(timer)
         socket.destroy()
@@ -146,7 +141,7 @@ export class SingleInstance {
         if (line !== 'ending') return settle('taken')
         silent = 'ending'
         clearTimeout(timer)
-        timer = setTimeout(() => settle(silent), patience.end)
+        timer = setTimeout(() => settle(silent), ENDING)
       })
     })
   }
@@ -159,7 +154,7 @@ export class SingleInstance {
       server.listen(address, () => {
         server.off('error', reject)
         server.on('error', failure => {
-          this.options.report('warn', 'A second start could not be heard', { error: reason(failure) })
+          this.options.report('warn', 'A second start could not be heard', { error: errorText(failure) })
         })
         chmod(address, 0o600).then(resolve, reject)
       })

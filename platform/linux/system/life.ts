@@ -1,6 +1,7 @@
+import { errorText } from '../../../shared/failures.ts'
 import type { Facts, LifeCycle, Notifications } from '../../index.ts'
 import { Listeners } from '../../listeners.ts'
-import { QuitOrder, type Report, reason } from '../../quit-order.ts'
+import { QuitOrder, type Report } from '../../quit-order.ts'
 import { SingleInstance } from './instance.ts'
 import { registerLinks } from './links.ts'
 import { isMissing, type Programs } from './programs.ts'
@@ -79,7 +80,7 @@ export const createLife = (options: LifeOptions): LinuxLife => {
       if (aboutShown) return
       aboutShown = true
       showAbout()
-        .catch(failure => report('warn', 'The about panel could not be shown', { error: reason(failure) }))
+        .catch(failure => report('warn', 'The about panel could not be shown', { error: errorText(failure) }))
         .finally(() => {
           aboutShown = false
         })

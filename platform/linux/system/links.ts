@@ -1,6 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type Report, reason } from '../../quit-order.ts'
+import { errorText } from '../../../shared/failures.ts'
+import type { Report } from '../../quit-order.ts'
 import type { Programs } from './programs.ts'
 
 const FILE = 'orvanta.desktop'
@@ -43,7 +44,7 @@ export const registerLinks = async (scheme: string, options: LinkOptions): Promi
   const path = join(folder, FILE)
   const wanted = entry(scheme, options)
   const failed = (failure: unknown) =>
-    report('warn', 'Links to the application could not be registered', { error: reason(failure) })
+    report('warn', 'Links to the application could not be registered', { error: errorText(failure) })
   try {
     const present = await readFile(path, 'utf8').catch(() => '') // Missing or unreadable: write it anew.
     if (present === wanted) return

@@ -1,3 +1,4 @@
+import { once } from '../../../shared/once.ts'
 import type { Notice, NoticeEvents, Notifications, Stop } from '../../index.ts'
 import type { Bus, BusObject } from './bus.ts'
 
@@ -12,7 +13,8 @@ const escapeMarkup = (text: string): string =>
 
 export class DesktopNotifications implements Notifications {
   private readonly shown = new Map<number, NoticeEvents>()
-  private preparing: Promise<string[]> | null = null
+  /** What the server is capable of; from then on its signals are heard. */
+  private readonly prepare = once(() => this.listen())
 
   constructor(
     private readonly bus: Bus,
@@ -45,17 +47,6 @@ export class DesktopNotifications implements Notifications {
       this.shown.delete(id)
       this.bus.call(SERVER, 'CloseNotification', 'u', [id]).catch(() => undefined) // It has gone already.
     }
-  }
-
-  private prepare(): Promise<string[]> {
-    if (!this.preparing) {
-      const preparing = this.listen()
-      this.preparing = preparing
-      preparing.catch(() => {
-        this.preparing = null
-      })
-    }
-    return this.preparing
   }
 
   private async listen(): Promise<string[]> {

@@ -13,10 +13,10 @@ const failures: Record<number, string> = {
   4: 'The program that opens it failed.',
 }
 
-export const createOpener = (programs: Programs, patience = PATIENCE): Opener => {
+export const createOpener = (programs: Programs): Opener => {
   const open = async (target: string): Promise<string> => {
     try {
-      const code = await programs.launch('xdg-open', [target], patience)
+      const code = await programs.launch('xdg-open', [target], PATIENCE)
       return code ? (failures[code] ?? 'It could not be opened.') : ''
     } catch (failure) {
       if (isMissing(failure)) return 'This computer has no xdg-open to open it with.'

@@ -1,6 +1,7 @@
 import type { Variant } from '@jellybrick/dbus-next'
+import { errorText } from '../../../shared/failures.ts'
 import type { MenuItem, Tray, TrayState } from '../../index.ts'
-import { type Report, reason } from '../../quit-order.ts'
+import type { Report } from '../../quit-order.ts'
 import { Bus, type BusObject } from './bus.ts'
 import { type Pixmap, readTrayIcon } from './tray-icon.ts'
 
@@ -61,7 +62,7 @@ const createItem = (library: Library, first: TrayState, icon: Pixmap | null, rep
     try {
       work?.()
     } catch (failure) {
-      report('error', 'A command of the tray icon failed', { error: reason(failure) })
+      report('error', 'A command of the tray icon failed', { error: errorText(failure) })
     }
   }
   const layout = (id: number, depth: number): Layout => {
@@ -264,7 +265,7 @@ export class PanelTray implements Tray {
   private async readIcon(path: string): Promise<Pixmap | null> {
     if (this.icon?.path === path) return this.icon.pixmap
     const pixmap = await readTrayIcon(path).catch(failure => {
-      this.report('warn', 'The tray icon could not be read', { error: reason(failure) })
+      this.report('warn', 'The tray icon could not be read', { error: errorText(failure) })
       return null
     })
     this.icon = { path, pixmap }

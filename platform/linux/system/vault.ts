@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { once } from '../../../shared/once.ts'
 import { KEY_BYTES, seal, unseal } from '../../cipher.ts'
 import type { Vault } from '../../index.ts'
 import type { Bus, BusObject } from './bus.ts'
@@ -22,8 +23,8 @@ const at = (path: string, kind: 'Collection' | 'Item' | 'Prompt'): BusObject => 
 
 /** The user's keyring holds one random key; what it protects lies in files. Without a keyring nothing is encrypted. */
 export class KeyringVault implements Vault {
-  private opening: Promise<Uint8Array> | null = null
   private asked = false
+  private readonly key = once(() => this.open())
 
   constructor(private readonly bus: Bus) {}
 
@@ -42,17 +43,6 @@ export class KeyringVault implements Vault {
 
   async decrypt(bytes: Uint8Array): Promise<string> {
     return unseal(await this.key(), bytes)
-  }
-
-  private key(): Promise<Uint8Array> {
-    if (!this.opening) {
-      const opening = this.open()
-      this.opening = opening
-      opening.catch(() => {
-        this.opening = null
-      })
-    }
-    return this.opening
   }
 
   private async open(): Promise<Uint8Array> {

@@ -2,8 +2,9 @@ import { spawn } from 'node:child_process'
 import { createReadStream } from 'node:fs'
 import { access, constants, mkdir, realpath, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { errorText } from '../../../shared/failures.ts'
 import type { DownloadProgress, Facts, ReleaseFeed, UpdateClient } from '../../index.ts'
-import { type Report, reason } from '../../quit-order.ts'
+import type { Report } from '../../quit-order.ts'
 import { isPublished, placePublished } from './published-file.ts'
 import type { PublishedRelease } from './release-feed.ts'
 
@@ -105,7 +106,7 @@ export class PackageUpdates implements UpdateClient {
       if (this.downloaded) await this.install()
       if (this.restart) await this.startAgain(this.restart)
     } catch (failure) {
-      report('warn', 'The update could not be finished', { error: reason(failure) })
+      report('warn', 'The update could not be finished', { error: errorText(failure) })
     }
   }
 

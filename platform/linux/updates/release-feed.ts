@@ -2,7 +2,7 @@ import { createPublicKey, verify } from 'node:crypto'
 import gt from 'semver/functions/gt.js'
 import prerelease from 'semver/functions/prerelease.js'
 import valid from 'semver/functions/valid.js'
-import { read, z } from '../../../shared/checks.ts'
+import { parseJson, read, z } from '../../../shared/checks.ts'
 import type { Release, ReleaseFeed } from '../../index.ts'
 
 /** A file as its maker signed for it. */
@@ -32,21 +32,13 @@ const release = z.object({
 
 const unreadable = 'The list of Orvanta releases could not be read.'
 
-const parse = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 export const readFeed = (text: string, key: string): PublishedRelease => {
   if (key === '') throw new Error('This build of Orvanta takes no updates.')
-  const sent = read(feed, parse(text), unreadable)
+  const sent = read(feed, parseJson(text), unreadable)
   const maker = createPublicKey({ key: Buffer.from(key, 'base64'), format: 'der', type: 'spki' })
   if (!verify(null, Buffer.from(sent.release), maker, Buffer.from(sent.signature, 'base64')))
     throw new Error('The list of Orvanta releases is not signed by the maker of this build.')
-  return read(release, parse(sent.release), unreadable)
+  return read(release, parseJson(sent.release), unreadable)
 }
 
 export const isNewer = (offered: string, running: string, channel: ReleaseFeed): boolean =>

@@ -1,22 +1,21 @@
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
-import { type Services, startServices } from '../../../local-services/index.ts'
+import { expect, it, onTestFinished } from 'vitest'
+import { createBusiness } from '../../../local-services/business/index.ts'
+import { startRoutedServices } from '../../../local-services/routed-services.ts'
 import type { DownloadProgress } from '../../index.ts'
 import { QuitOrder } from '../../quit-order.ts'
 import { describeUpdates } from '../../updates.suite.ts'
 import { type Installation, PackageUpdates } from './index.ts'
 
-let services: Services
-let unroute: () => void
-beforeAll(async () => {
-  services = await startServices()
-  unroute = services.route()
-})
-afterAll(async () => {
-  unroute()
-  await services.stop()
+let business: ReturnType<typeof createBusiness> | undefined
+// Each reset would make the business anew, which takes longest and plays no part here.
+const services = await startRoutedServices({
+  createBusiness: options => {
+    business ??= createBusiness(options)
+    return business
+  },
 })
 
 /** A package that does nothing but write down how it was started. */

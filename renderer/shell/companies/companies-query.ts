@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query'
+import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import type { RecordPage } from '../../../shared/records.ts'
 import { readBusiness } from '../business-request.ts'
 
@@ -9,4 +9,6 @@ export const useCompanies = (search: string, page: number) =>
     queryKey: ['module', 'settings', search, page],
     queryFn: () =>
       readBusiness<RecordPage>('list_records', { domain: 'settings', search, page, page_size: COMPANIES_PER_PAGE }),
+    // Only for the number of pages: without it, the button that turned the page would lose the focus.
+    placeholderData: keepPreviousData,
   })

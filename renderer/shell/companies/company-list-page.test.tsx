@@ -38,8 +38,11 @@ it('pages through the companies and searches them', async () => {
   fireEvent.click(row)
   expect(pathname()).toBe('/settings/A%2FB')
 
-  fireEvent.click(screen.getByRole('button', { name: 'Next page' }))
-  await screen.findByText('Page 2 of 3')
+  const next = screen.getByRole<HTMLButtonElement>('button', { name: 'Next page' })
+  fireEvent.click(next)
+  expect([screen.getByRole('status').textContent, next.disabled]).toEqual(['Loading Companies…', false])
+  expect(screen.getByText('Page 2 of 3')).toBeDefined()
+  await screen.findByRole('table')
   fireEvent.change(screen.getByLabelText('Search companies'), { target: { value: 'x' } })
   await screen.findByText('Try a different company search.')
   expect(screen.getByText('Page 1 of 1')).toBeDefined()

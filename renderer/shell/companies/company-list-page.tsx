@@ -19,6 +19,7 @@ import { useAppStore } from '../app-store.ts'
 import { sessionHintsVynAi } from '../assistant-account.ts'
 import { useDebouncedValue } from '../debounced-value.ts'
 import { navigate } from '../hash-router.tsx'
+import { pathSegment } from '../paths.ts'
 import { COMPANIES_PER_PAGE, useCompanies } from './companies-query.ts'
 import styles from './company-list-page.module.css'
 
@@ -29,22 +30,24 @@ export const CompanyListPage = () => {
   const settled = useDebouncedValue(search)
   const [chosen, setChosen] = useState({ search: settled, page: 1 })
   const asked = chosen.search === settled ? chosen.page : 1
-  const { data, error, isPending, refetch } = useCompanies(settled, asked)
+  const { data, error, isPending, isPlaceholderData, refetch } = useCompanies(settled, asked)
 
   const total = data?.total ?? 0
   const pages = Math.max(1, Math.ceil(total / (data?.pageSize || COMPANIES_PER_PAGE)))
   const turnTo = (page: number) => setChosen({ search: settled, page })
   // The list has become shorter than the page that is shown.
-  if (data && asked > pages) turnTo(pages)
+  if (data && !isPlaceholderData && asked > pages) turnTo(pages)
 
   const body = () => {
-    if (isPending) return <RecordListState tone="loading" role="status" icon={<Spinner />} title="Loading Companies…" />
+    if (isPending || isPlaceholderData) {
+      return <RecordListState tone="loading" role="status" icon={Spinner} title="Loading Companies…" />
+    }
     if (error) {
       return (
         <RecordListState
           tone="error"
           role="alert"
-          icon={<CircleAlert size={22} strokeWidth={1.75} aria-hidden="true" />}
+          icon={CircleAlert}
           title={error.message}
           action={
             <Button variant="primary" onClick={() => void refetch()}>
@@ -57,7 +60,7 @@ export const CompanyListPage = () => {
     if (data.records.length === 0) {
       return (
         <RecordListState
-          icon={<Building2 size={22} strokeWidth={1.75} aria-hidden="true" />}
+          icon={Building2}
           title="No Companies found"
           description={
             search === '' ? 'Companies your account can read will appear here.' : 'Try a different company search.'
@@ -85,12 +88,12 @@ export const CompanyListPage = () => {
       {sessionHintsVynAi(session) && (
         <nav aria-label="More settings" className={styles.more}>
           <button type="button" onClick={() => navigate('/settings/connections')}>
-            <Cable size={18} strokeWidth={1.75} aria-hidden="true" />
+            <Cable size={18} />
             <span className={cells.stacked}>
               <strong>Connections</strong>
               <small>Email accounts and other tools your Vyn AI can use on your behalf.</small>
             </span>
-            <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+            <ChevronRight />
           </button>
         </nav>
       )}
@@ -129,7 +132,7 @@ const CompanyRow = ({ company: { id, title, subtitle, status, currency, metadata
     <RecordListRow
       as="button"
       aria-label={`View company ${id}`}
-      onClick={() => navigate(`/settings/${encodeURIComponent(id)}`)}
+      onClick={() => navigate(`/settings/${pathSegment(id)}`)}
     >
       <span role="cell" className={cells.primary}>
         <span className={cells.avatar} aria-hidden="true">
@@ -153,7 +156,7 @@ const CompanyRow = ({ company: { id, title, subtitle, status, currency, metadata
           <strong>{currency || '—'}</strong>
           <small>{status || 'Active'} · Read only</small>
         </span>
-        <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+        <ChevronRight />
       </span>
     </RecordListRow>
   )

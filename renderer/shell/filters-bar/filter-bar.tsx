@@ -1,11 +1,10 @@
-import { format } from 'date-fns'
 import { Search, SlidersHorizontal } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
 import { Button, classes, DateField, SelectField, TextField } from '../../kit/index.ts'
 import { useAppStore } from '../app-store.ts'
 import { warehouseScopeOptions } from '../business-locations.ts'
 import { useDebouncedValue } from '../debounced-value.ts'
-import { datePresets, presetRange } from '../filters.ts'
+import { datePresets, isoDay, presetRange } from '../filters.ts'
 import { sessionHasVynShifts, vynShiftLabel } from '../vyn-shift-labels.ts'
 import { useVynShifts } from '../vyn-shifts.ts'
 import styles from './filter-bar.module.css'
@@ -45,7 +44,7 @@ export const FilterBar = ({
     (session?.warehouses ?? []).filter(({ company }) => !filters.company || company === filters.company),
     backend,
   )
-  const today = format(new Date(), 'yyyy-MM-dd')
+  const today = isoDay(new Date())
   const customer = useCustomerText(withoutCustomer)
   const toggle = () => setExpanded(open => !open)
   const opener = { 'aria-expanded': expanded, 'aria-controls': expanded ? panel : undefined, onClick: toggle }

@@ -37,7 +37,7 @@ export const HelpMenu = ({ variant, listenForMenuRequests = false }: HelpMenuPro
       trigger={
         inSidebar ? (
           <button type="button" className={sidebar.entry} aria-label="Help">
-            <CircleQuestionMark size={18} strokeWidth={1.75} aria-hidden="true" />
+            <CircleQuestionMark size={18} />
             <span className={sidebar.label}>Help</span>
           </button>
         ) : (

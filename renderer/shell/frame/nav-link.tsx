@@ -1,5 +1,6 @@
 import { classes } from '../../kit/index.ts'
 import { Link, type LinkProps, normalizePath, useLocation } from '../hash-router.tsx'
+import { isWithin } from '../paths.ts'
 import styles from './sidebar.module.css'
 
 export interface PathScope {
@@ -10,8 +11,6 @@ export interface PathScope {
   match?: string
   exclude?: string
 }
-
-const isWithin = (path: string, scope: string) => path === scope || path.startsWith(`${scope}/`)
 
 export const isActivePath = (path: string, { to, end = false, match = to, exclude }: PathScope): boolean => {
   const scope = normalizePath(match)

@@ -60,7 +60,7 @@ export const Notifications = ({
           navigate(route)
         }}
       >
-        <Zap size={16} strokeWidth={1.75} aria-hidden="true" />
+        <Zap />
         <span>
           <strong>
             {doctype} {action}
@@ -70,7 +70,7 @@ export const Notifications = ({
             <small>{` · ${localTime(occurred_at)}`}</small>
           </span>
         </span>
-        <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+        <ChevronRight />
       </button>
     ))}
   </Popover>

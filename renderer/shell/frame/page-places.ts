@@ -1,13 +1,12 @@
 // What the frame does differently from path to path.
 
+import { isWithin } from '../paths.ts'
 import {
   isSalesReportRoute,
   matchReleaseContactDetailRoute,
   matchReleaseDetailRoute,
-  type RecordDomain,
+  recordLists,
 } from '../release-routes.ts'
-
-const isWithin = (path: string, scope: string) => path === scope || path.startsWith(`${scope}/`)
 
 /** The path's first segment, or "/" for the dashboard. */
 export const sectionOf = (path: string): string => `/${path.split('/')[1] ?? ''}`
@@ -58,16 +57,10 @@ const titleOf = (path: string) => (Object.hasOwn(titles, path) ? titles[path] : 
 export const pageHeading = (path: string): readonly [title: string, subtitle: string] | null =>
   hasOwnHeading(path) ? null : (titleOf(path) ?? titleOf(sectionOf(path)) ?? ['Orvanta', 'Your business, live.'])
 
-const lists: Partial<Record<RecordDomain, string>> = {
-  sales: '/sales/invoices',
-  purchases: '/purchases/invoices',
-  inventory: '/inventory/products',
-}
-
 /** What fills the page area: a record opens over its list, which stays as far scrolled as it was. */
 export const pageBehind = (path: string): string => {
   const contact = matchReleaseContactDetailRoute(path)
   if (contact) return contact.fullPage ? path : `/contacts/${contact.kind}s`
   const record = matchReleaseDetailRoute(path)
-  return record && !record.fullPage ? (lists[record.domain] ?? sectionOf(path)) : path
+  return record && !record.fullPage ? recordLists[record.domain] : path
 }

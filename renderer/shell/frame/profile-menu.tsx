@@ -40,7 +40,7 @@ export const ProfileMenu = ({
                 initials
               )}
             </span>
-            <ChevronDown size={14} strokeWidth={1.75} aria-hidden="true" />
+            <ChevronDown size={14} />
           </button>
         }
       >

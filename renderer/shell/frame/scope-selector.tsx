@@ -64,7 +64,7 @@ export const ScopeSelector = ({ session, path }: { session: RendererSession; pat
             <small>{caption}</small>
             <strong>{label}</strong>
           </span>
-          <ChevronsUpDown size={16} strokeWidth={1.75} aria-hidden="true" />
+          <ChevronsUpDown />
         </Select.Trigger>
       </Tooltip>
       <ChoiceList choices={choices} />

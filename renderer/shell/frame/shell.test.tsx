@@ -203,6 +203,16 @@ it('opens one menu of the top bar at a time, and Escape closes the innermost lay
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Filters' }))
 })
 
+it('keeps the focus on the button that unfolds and folds the navigation', async () => {
+  await start()
+  const toggle = () => screen.getByRole('button', { name: 'Toggle navigation' })
+  for (const collapsed of [false, true]) {
+    await user.click(toggle())
+    expect(useAppStore.getState().sidebarCollapsed).toBe(collapsed)
+    expect(document.activeElement).toBe(toggle())
+  }
+})
+
 it.each([
   ['/', erpnextSession(), 'Business scope'],
   ['/', erpnextSession({ companies: [{ name: 'North Wind', currency: 'AED' }] }), null],

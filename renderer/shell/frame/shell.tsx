@@ -1,4 +1,5 @@
-import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { RendererSession } from '../../../shared/session.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import { TooltipGroup } from '../../kit/index.ts'
@@ -41,10 +42,10 @@ export const Shell = ({
 }) => {
   const { pathname: path } = useLocation()
   const collapsed = useAppStore(state => state.sidebarCollapsed)
-  const toggleSidebar = useAppStore(state => state.toggleSidebar)
   const files = useFilesAccess().enabled
   const narrow = useNarrowWindow()
   const [overlay, setOverlay] = useState<'search' | 'palette' | null>(null)
+  const toggle = useRef<HTMLButtonElement>(null)
   const searchField = useRef<{ focus: () => void }>(null)
 
   const hinted = sessionHintsVynAi(session)
@@ -55,9 +56,15 @@ export const Shell = ({
     approvalInbox: bridge?.approvalInbox !== undefined,
     communications: bridge?.communications !== undefined,
   })
-  const actions = useMemo(() => paletteActions(session, startChat), [session])
+  const actions = paletteActions(session, startChat)
   const rail = collapsed || narrow
   const darwin = isDarwin()
+
+  const toggleSidebar = () => {
+    flushSync(useAppStore.getState().toggleSidebar)
+    // The button that was pressed has given way to its twin at the other place.
+    toggle.current?.focus()
+  }
 
   useShortcut('find', () => {
     if (overlay === 'search') searchField.current?.focus()
@@ -74,6 +81,7 @@ export const Shell = ({
     <TooltipGroup>
       <div className={styles.shell}>
         <Sidebar
+          toggle={toggle}
           rail={rail}
           brand={!darwin}
           entries={entries}
@@ -84,6 +92,7 @@ export const Shell = ({
           <TopBar
             session={session}
             path={path}
+            toggle={toggle}
             onToggleSidebar={rail || darwin ? toggleSidebar : undefined}
             onSearch={globalSearch ? () => setOverlay('search') : undefined}
             onLogout={onLogout}

@@ -1,4 +1,5 @@
 import { PanelLeftClose, Sparkles } from 'lucide-react'
+import type { Ref } from 'react'
 import { classes, IconButton, Logo, Tooltip } from '../../kit/index.ts'
 import { useLocation } from '../hash-router.tsx'
 import { HelpMenu } from './help-menu.tsx'
@@ -8,12 +9,14 @@ import { isAssistantPath } from './page-places.ts'
 import styles from './sidebar.module.css'
 
 export const Sidebar = ({
+  toggle,
   rail,
   brand,
   entries,
   onToggle,
   onAssistant,
 }: {
+  toggle: Ref<HTMLButtonElement>
   /** Icons only. */
   rail: boolean
   brand: boolean
@@ -32,6 +35,7 @@ export const Sidebar = ({
             <>
               <Logo inverse />
               <IconButton
+                ref={toggle}
                 label="Toggle navigation"
                 icon={PanelLeftClose}
                 onClick={onToggle}
@@ -47,7 +51,7 @@ export const Sidebar = ({
         {entries.map(({ label, icon: Icon, ...scope }) => (
           <Tooltip key={label} text={label} side="right" disabled={!rail}>
             <NavLink {...scope} className={styles.entry} aria-label={label}>
-              <Icon size={18} strokeWidth={1.75} aria-hidden="true" />
+              <Icon size={18} />
               <span className={styles.label}>{label}</span>
             </NavLink>
           </Tooltip>
@@ -64,7 +68,7 @@ export const Sidebar = ({
               className={classes(styles.assistant, assistantIsOpen && styles.active)}
               onClick={onAssistant}
             >
-              <Sparkles size={18} strokeWidth={1.75} aria-hidden="true" />
+              <Sparkles size={18} />
               <span className={styles.label}>
                 <strong>Vyn AI</strong>
                 <small>Ask about your business</small>

@@ -1,5 +1,5 @@
 import { ListFilter, Menu as MenuIcon, Search } from 'lucide-react'
-import { useState } from 'react'
+import { type Ref, useState } from 'react'
 import type { RendererSession } from '../../../shared/session.ts'
 import { classes, IconButton, Popover, WindowControls } from '../../kit/index.ts'
 import { FilterBar, type FilterBarProps } from '../filters-bar/filter-bar.tsx'
@@ -26,12 +26,14 @@ const filterVariants: Record<string, FilterBarProps> = {
 export const TopBar = ({
   session,
   path,
+  toggle,
   onToggleSidebar,
   onSearch,
   onLogout,
 }: {
   session: RendererSession
   path: string
+  toggle: Ref<HTMLButtonElement>
   onToggleSidebar?: () => void
   onSearch?: () => void
   onLogout: () => Promise<void>
@@ -55,6 +57,7 @@ export const TopBar = ({
     <header className={classes(styles.bar, compact && styles.compact)} data-window-drag>
       {onToggleSidebar && (
         <IconButton
+          ref={toggle}
           label="Toggle navigation"
           icon={MenuIcon}
           iconSize={18}

@@ -1,5 +1,5 @@
 import { CornerDownLeft, type LucideIcon, Plus } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useState } from 'react'
 import { PickDialog } from '../../kit/index.ts'
 
 export interface PaletteAction {
@@ -27,7 +27,7 @@ export const CommandPalette = ({
   onClose: () => void
 }) => {
   const [query, setQuery] = useState('')
-  const matches = useMemo(() => filterPaletteActions(actions, query), [actions, query])
+  const matches = filterPaletteActions(actions, query)
 
   const pick = (action: PaletteAction) => {
     onClose()
@@ -48,10 +48,10 @@ export const CommandPalette = ({
       items={matches}
       keyOf={({ id }) => id}
       row={({ label, detail, icon: Icon = Plus }, active) => ({
-        mark: <Icon size={16} strokeWidth={1.75} aria-hidden="true" />,
+        mark: <Icon />,
         title: label,
         detail,
-        end: active && <CornerDownLeft size={16} strokeWidth={1.75} aria-hidden="true" />,
+        end: active && <CornerDownLeft />,
       })}
       homeAndEnd
       onPick={pick}

@@ -68,7 +68,7 @@ export const GlobalSearch = ({
         mark: initialFrom(title),
         title,
         detail: `${doctype} · ${subtitle}`,
-        end: <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />,
+        end: <ChevronRight />,
       })}
       onPick={({ route }) => {
         onClose()

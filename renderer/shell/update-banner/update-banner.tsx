@@ -59,7 +59,7 @@ export const UpdateBanner = () => {
 
   return (
     <section className={styles.banner} data-status={state.status} role="status" aria-label="Updates">
-      {words.icon ? <words.icon size={18} strokeWidth={1.75} aria-hidden="true" /> : <Spinner />}
+      {words.icon ? <words.icon size={18} /> : <Spinner />}
       <div className={styles.words}>
         <strong>{words.text}</strong>
         {words.more && <p>{words.more}</p>}
@@ -77,7 +77,7 @@ export const UpdateBanner = () => {
           {notes && (
             <Button variant="text" aria-expanded={notesOpen} onClick={() => setNotesOpen(open => !open)}>
               What's new
-              <Chevron size={16} strokeWidth={1.75} aria-hidden="true" />
+              <Chevron />
             </Button>
           )}
           <span />

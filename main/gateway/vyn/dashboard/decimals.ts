@@ -1,6 +1,6 @@
 // The service's decimals, which come as numbers or as texts. What is neither is absent, never 0.
 
-import { fields } from '../../../../shared/checks.ts'
+import { compact, fields } from '../../../../shared/checks.ts'
 import type { DashboardMetric } from '../../../../shared/dashboard.ts'
 import { type PaymentSummary, validPaymentSummary } from '../../../../shared/dashboard-arithmetic.ts'
 import { amount } from '../readers.ts'
@@ -31,10 +31,6 @@ export const payment = (source: unknown): PaymentSummary | undefined => {
   const split = { total: decimal(total), paid: decimal(paid), unpaid: decimal(outstanding) }
   return validPaymentSummary(split) ? split : undefined
 }
-
-/** The record without the members that have no value. */
-export const compact = <T extends object>(record: T): T =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
 
 export const metric = (card: unknown, value = decimal(fields(card).value) ?? 0): DashboardMetric => {
   const previous = decimal(fields(card).previous_value)

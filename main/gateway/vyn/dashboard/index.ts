@@ -1,9 +1,9 @@
+import { compact } from '../../../../shared/checks.ts'
 import type { DashboardFilters } from '../../../../shared/dashboard.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import { type EndpointHandler, type Endpoints, reads } from '../endpoints.ts'
 import { datePart, text, vynShiftId } from '../readers.ts'
 import { companyName, location } from '../scope.ts'
-import { compact } from './decimals.ts'
 import { vynDashboardSnapshot } from './snapshot.ts'
 
 const dashboard: EndpointHandler = async (vyn, values) => {

@@ -1,8 +1,8 @@
-import { type Fields, fields } from '../../../../shared/checks.ts'
+import { compact, type Fields, fields } from '../../../../shared/checks.ts'
 import type { CashflowBlock, DashboardFilters, DashboardSnapshot, PurchaseBlock } from '../../../../shared/dashboard.ts'
 import { amountsEqual, type PaymentSummary } from '../../../../shared/dashboard-arithmetic.ts'
 import { amount, items } from '../readers.ts'
-import { change, compact, decimal, difference, metric, payment } from './decimals.ts'
+import { change, decimal, difference, metric, payment } from './decimals.ts'
 import { distributionOf } from './expenses.ts'
 import { Pulse, type Series } from './pulse.ts'
 

@@ -1,11 +1,11 @@
 import { fields } from '../../../../shared/checks.ts'
 import { type HttpResponse, NoAnswerError } from '../../../core/index.ts'
+import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED, startsAsPdf } from '../../documents/index.ts'
 import { VynCapabilityError, VynRequestError } from '../../errors.ts'
 import { positiveId, text } from '../readers.ts'
 import type { VynTransport } from '../transport.ts'
 import { succeeded } from './raw-answer.ts'
 
-const MAX_PDF_BYTES = 50 * 1024 * 1024
 const TIMEOUT = 60_000
 
 const invalidPdf = () => new VynRequestError('Vyn did not return a valid PDF.')
@@ -23,7 +23,7 @@ const trustedAddress = (address: string, apiUrl: string, id: number): string => 
 const fetchSigned = async ({ http }: VynTransport, url: string): Promise<HttpResponse | null> => {
   try {
     const headers = { Accept: 'application/pdf' }
-    return await http({ method: 'GET', url, headers, timeout: TIMEOUT, maximumBytes: MAX_PDF_BYTES })
+    return await http({ method: 'GET', url, headers, timeout: TIMEOUT, maximumBytes: MAX_DOCUMENT_PDF_BYTES })
   } catch (failure) {
     if (!(failure instanceof NoAnswerError)) throw failure
     if (failure.reason === 'too-large') throw invalidPdf()
@@ -45,9 +45,9 @@ export const downloadPdf = async (
     log: vyn.log,
     logged: 'Vyn invoice PDF download failed',
     context: { invoice: id },
-    denied: 'You do not have permission to print this document',
+    denied: PDF_NOT_ALLOWED,
     failed: 'Vyn could not download this PDF',
   })
-  if (new TextDecoder('latin1').decode(content.subarray(0, 4)) !== '%PDF') throw invalidPdf()
+  if (!startsAsPdf(content)) throw invalidPdf()
   return { content }
 }

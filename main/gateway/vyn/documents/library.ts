@@ -1,6 +1,7 @@
 import { type Fields, fields, UUID_PATTERN } from '../../../../shared/checks.ts'
 import { assertFileName, assertFolderPath, isFolderPath } from '../../../../shared/file-names.ts'
 import { FILES_MAX_UPLOAD_BYTES, type WorkspaceFileItem } from '../../../../shared/workspace-files.ts'
+import { MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from '../../downloaded-file.ts'
 import { PermissionDeniedError, VynCapabilityError, VynRequestError } from '../../errors.ts'
 import { collect } from '../cursor-chain.ts'
 import type { VynDocumentsApi, VynDocumentUpload, VynDocumentUploadResult } from '../documents-api.ts'
@@ -8,14 +9,12 @@ import { firstText, items, numeric, text } from '../readers.ts'
 import type { VynTransport } from '../transport.ts'
 import { succeeded } from './raw-answer.ts'
 
-const MAX_DOCUMENT_DOWNLOAD_BYTES = 100 * 1024 * 1024
 const TRANSFER_TIMEOUT = 180_000
 
 /** Tells a document's id from the path of a folder. */
-export const isVynDocumentId = (value: unknown): value is string =>
-  typeof value === 'string' && UUID_PATTERN.test(value)
+const isVynDocumentId = (value: unknown): value is string => typeof value === 'string' && UUID_PATTERN.test(value)
 
-const addressOf = (id: string): string => {
+const addressOf = (id: string): `/documents/${string}` => {
   if (!isVynDocumentId(id)) throw new VynCapabilityError('this document', 'Vyn documents are identified by uuid')
   return `/documents/${id}`
 }
@@ -138,7 +137,7 @@ export const createVynDocuments = (vyn: VynTransport): VynDocumentsApi => ({
       method: 'GET',
       path: `${addressOf(id)}/download`,
       timeout: TRANSFER_TIMEOUT,
-      maximumBytes: MAX_DOCUMENT_DOWNLOAD_BYTES,
+      maximumBytes: MAX_FILE_DOWNLOAD_BYTES,
     })
     const { bytes: content, headers } = succeeded(answer, {
       log: vyn.log,
@@ -147,7 +146,6 @@ export const createVynDocuments = (vyn: VynTransport): VynDocumentsApi => ({
       failed: 'Vyn could not download this document',
     })
     if (content.byteLength === 0) throw new VynRequestError('Vyn returned an empty document.')
-    const [type = ''] = (headers.get('content-type') ?? '').split(';')
-    return { content, mimeType: type.trim().toLowerCase() || 'application/octet-stream' }
+    return { content, mimeType: mimeTypeOf(headers) }
   },
 })

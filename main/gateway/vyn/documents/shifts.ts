@@ -1,4 +1,5 @@
 import { fields } from '../../../../shared/checks.ts'
+import { once } from '../../../../shared/once.ts'
 import type { VynShift } from '../../../../shared/shifts.ts'
 import { PermissionDeniedError } from '../../errors.ts'
 import { bool, clockText, items, numeric, text, vynShiftId } from '../readers.ts'
@@ -36,14 +37,5 @@ const loadShifts = async (vyn: VynTransport): Promise<VynShift[]> => {
   }
 }
 
-/** Reads the shifts once for each session; everyone who asks gets the same list. A failure isn't kept. */
-export const createShiftList = (vyn: VynTransport): (() => Promise<VynShift[]>) => {
-  let shifts: Promise<VynShift[]> | null = null
-  return () => {
-    shifts ??= loadShifts(vyn).catch(failure => {
-      shifts = null
-      throw failure
-    })
-    return shifts
-  }
-}
+/** Reads the shifts once for each session. */
+export const createShiftList = (vyn: VynTransport): (() => Promise<VynShift[]>) => once(() => loadShifts(vyn))

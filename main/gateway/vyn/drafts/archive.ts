@@ -4,7 +4,7 @@ import type { EndpointHandler } from '../endpoints.ts'
 import { archiveActions, nativeRecord, positiveId, text } from '../readers.ts'
 
 interface Archive {
-  path: string
+  path: '/suppliers' | '/products'
   /** What the record is known by to be the one that was read, so that nobody's change is overwritten. */
   fence: (stored: Fields) => Fields
   /** Nothing when the record doesn't tell. */
@@ -21,7 +21,7 @@ const setArchived = async (
   if (typeof archived !== 'boolean') throw refusal('a valid record and archive state are required')
   const number = positiveId(name, 'archive changes')
   const id = String(number)
-  const address = `${path}/${id}`
+  const address = `${path}/${number}` as const
   const stored = nativeRecord(await vyn.send('GET', address))
   const { canArchive, canRestore } = archiveActions(stored)
   if (text(stored.id) !== id || !(archived ? canArchive : canRestore))

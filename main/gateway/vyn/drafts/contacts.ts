@@ -79,13 +79,13 @@ const contactBody = (payload: Fields, kind: ContactKind, stored: Fields = {}) =>
 export const saveContact: EndpointHandler = async (vyn, values) => {
   const payload = fields(values.payload)
   const kind = contactKind(payload.kind)
-  const path = `/${kind}s`
+  const path = `/${kind}s` as const
   const saved = (answer: unknown) => contactDetail(sourceOf(answer, vyn.session), kind)
   if (!text(values.name)) {
     const body = { client_id: randomUUID(), ...contactBody(payload, kind) }
     return saved(await vyn.send('POST', path, { body }))
   }
-  const address = `${path}/${positiveId(values.name, 'contact updates')}`
+  const address = `${path}/${positiveId(values.name, 'contact updates')}` as const
   const stored = nativeRecord(await vyn.send('GET', address))
   return saved(await vyn.send('PUT', address, { body: contactBody(payload, kind, stored) }))
 }

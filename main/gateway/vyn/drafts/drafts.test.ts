@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { UUID_V4_PATTERN } from '../../../../shared/checks.ts'
-import { byPath, type PosScript, posSession, scriptedPos } from '../scripted-pos.ts'
+import { posSession } from '../../../session/scripted-sessions.ts'
+import { byPath, type PosScript, scriptedPos } from '../scripted-pos.ts'
 import type { VynSession } from '../transport.ts'
 
 const writesOf = ({ sent }: ReturnType<typeof scriptedPos>) => sent.filter(one => one.method !== 'GET')

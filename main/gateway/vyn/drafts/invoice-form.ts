@@ -61,7 +61,7 @@ export const salesInvoiceOptions: EndpointHandler = async (vyn, values) => {
 
 export const salesInvoiceDraft: EndpointHandler = async (vyn, { name }) => {
   const { session } = vyn
-  const address = `/sales/${positiveId(name, 'the sales draft editor')}`
+  const address = `/sales/${positiveId(name, 'the sales draft editor')}` as const
   const { id, record, currency } = sourceOf(await vyn.send('GET', address), session)
   const contact = fields(record.contact)
   const mobile = text(contact.mobile)

@@ -102,7 +102,7 @@ export const saveProduct: EndpointHandler = async (vyn, values) => {
   const saved = (answer: unknown) => productDetail(sourceOf(answer, session))
   if (!text(values.name))
     return saved(await vyn.send('POST', '/products', { body: newProduct(session, payload, options) }))
-  const address = `/products/${positiveId(values.name, 'product updates')}`
+  const address = `/products/${positiveId(values.name, 'product updates')}` as const
   const stored = nativeRecord(await vyn.send('GET', address))
   return saved(await vyn.send('PUT', address, { body: changedProduct(payload, stored, options) }))
 }

@@ -1,4 +1,5 @@
 import type { RecordDetail } from '../../../../shared/records.ts'
+import type { VynRecords } from '../../../core/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { positiveId, text } from '../readers.ts'
@@ -16,7 +17,7 @@ export const recordDetail: EndpointHandler = async (vyn, values): Promise<Record
   const domain = text(values.domain)
   const operation = `${domain || 'unknown'} record details`
   const id = positiveId(values.name, operation)
-  const read = async (path: string) => sourceOf(await vyn.send('GET', `${path}/${id}`), session)
+  const read = async (path: VynRecords) => sourceOf(await vyn.send('GET', `${path}/${id}`), session)
   switch (domain) {
     case 'sales': {
       const final = await vyn.optionalGet(`/invoices/${id}`)

@@ -1,5 +1,6 @@
 import type { Fields } from '../../../../shared/checks.ts'
 import type { RecordPage } from '../../../../shared/records.ts'
+import type { VynList } from '../../../core/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import { collect } from '../cursor-chain.ts'
 import type { EndpointHandler } from '../endpoints.ts'
@@ -19,7 +20,7 @@ import type { RowProjection } from './source.ts'
 type Filter = (session: VynSession, values: Fields) => (record: Fields) => boolean
 
 interface RecordList {
-  path: string
+  path: VynList
   row: RowProjection
   /** What the service itself filters by, beside the search. */
   params?: (values: Fields) => VynRequest['params']

@@ -1,6 +1,6 @@
 // The few calls used of the X11 client library, which brings no types.
 
-import type { Stop } from '../../index.ts'
+import type { Stop } from '../index.ts'
 
 type Answer<T> = (failure: unknown, value: T) => unknown
 
@@ -17,7 +17,9 @@ interface XClient {
   on(event: 'error' | 'end', listener: (failure: unknown) => void): void
   removeListener(event: 'event', listener: (event: XEvent) => void): void
   terminate(): void
-  require(extension: 'res', loaded: Answer<XResources>): void
+  require(extension: string, loaded: Answer<unknown>): void
+  /** Resolves once the display server has done all that came before. */
+  sync(): Promise<void>
   InternAtom(onlyExisting: boolean, name: string, answer: Answer<number>): void
   ChangeWindowAttributes(window: number, values: { eventMask?: number; overrideRedirect?: 0 | 1 }): void
   ConfigureWindow(window: number, values: { x?: number; y?: number; width?: number; height?: number }): void
@@ -33,6 +35,17 @@ interface XClient {
     words: number,
     answer: Answer<{ data: Buffer }>,
   ): void
+  GetImage(
+    format: 2,
+    window: number,
+    x: number,
+    y: number,
+    width: number,
+    height: number,
+    planes: number,
+    answer: Answer<{ data: Uint8Array }>,
+  ): void
+  GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void
   GetGeometry(window: number, answer: Answer<{ width: number; height: number }>): void
   TranslateCoordinates(
     from: number,
@@ -50,9 +63,17 @@ interface XResources {
   QueryClientIds(of: { client: number; mask: number }[], answer: Answer<{ mask: number; value: number[] }[]>): void
 }
 
+interface XScreen {
+  root: number
+  pixel_width: number
+  pixel_height: number
+}
+
 interface XDisplay {
   client: XClient
-  screen: { root: number; pixel_width: number; pixel_height: number }[]
+  screen: [XScreen]
+  min_keycode: number
+  max_keycode: number
 }
 
 interface XLibrary {
@@ -61,28 +82,41 @@ interface XLibrary {
 
 /** Requests with an answer become promises; the others are sent in order and not waited for. */
 export class X11 {
-  private constructor(
-    readonly client: XClient,
-    readonly root: number,
-    private readonly resources: XResources | null,
-    private readonly atoms: ReadonlyMap<string, number>,
-  ) {}
+  readonly client: XClient
+  readonly screen: XScreen
+  readonly root: number
+  /** Asked for at once: a window that is to be caught leaves no time for it. */
+  private readonly resources: Promise<XResources | null>
 
-  static async connect(display: string, atoms: readonly string[]): Promise<X11> {
+  private constructor(
+    readonly display: XDisplay,
+    private readonly atoms: ReadonlyMap<string, number>,
+  ) {
+    this.client = display.client
+    this.screen = display.screen[0]
+    this.root = this.screen.root
+    this.resources = this.extension<XResources>('res').catch(() => null)
+  }
+
+  static async connect(display: string, atoms: readonly string[] = []): Promise<X11> {
     const library = (await import('x11')).default as XLibrary
-    const { client, screen } = await new Promise<XDisplay>((resolve, reject) => {
+    const connection = await new Promise<XDisplay>((resolve, reject) => {
       const connecting = library.createClient({ display }, (failure, connected) =>
         failure ? reject(failure) : resolve(connected),
       )
       // A window may go at any moment, and what is then still asked of it fails.
       connecting.on('error', reject)
     })
-    const ask = <T>(question: (answer: Answer<T>) => void) => answered(question)
-    const [resources, ...ids] = await Promise.all([
-      ask<XResources>(answer => client.require('res', answer)).catch(() => null),
-      ...atoms.map(name => ask<number>(answer => client.InternAtom(false, name, answer))),
-    ])
-    return new X11(client, screen[0]?.root ?? 0, resources, new Map(atoms.map((name, at) => [name, ids[at] ?? 0])))
+    const named = atoms.map(async name => {
+      const atom = await answered<number>(answer => connection.client.InternAtom(false, name, answer))
+      return [name, atom] as const
+    })
+    return new X11(connection, new Map(await Promise.all(named)))
+  }
+
+  /** What an extension of the display server adds; rejects where there is none. */
+  extension<T>(name: string): Promise<T> {
+    return answered(answer => this.client.require(name, answer as Answer<unknown>))
   }
 
   atom(name: string): number {
@@ -119,7 +153,7 @@ export class X11 {
 
   /** The process that a window belongs to; undefined where the display server doesn't tell. */
   async processOf(window: number): Promise<number | undefined> {
-    const { resources } = this
+    const resources = await this.resources
     if (!resources) return undefined
     const PROCESS = 2
     const ids = await answered<{ mask: number; value: number[] }[]>(answer =>
@@ -129,7 +163,7 @@ export class X11 {
   }
 }
 
-const answered = <T>(question: (answer: Answer<T>) => void): Promise<T> =>
+export const answered = <T>(question: (answer: Answer<T>) => void): Promise<T> =>
   new Promise((resolve, reject) => {
     question((failure, value) => {
       if (failure) reject(failure)

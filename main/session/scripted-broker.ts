@@ -9,6 +9,7 @@ import { AssistantProofUpkeep } from './ai-access.ts'
 import { DeviceSessionRotatedError, SessionEndedError } from './auth-failures.ts'
 import { SessionBroker } from './broker.ts'
 import { RealtimeBinding } from './broker-realtime.ts'
+import { siteSession } from './scripted-sessions.ts'
 import type { DesktopSession, VynProof } from './session-record.ts'
 
 export const HOUR = 60 * 60_000
@@ -36,20 +37,13 @@ export class ScriptedAuth {
     const token = `token-${++this.issued}`
     const expiresAt = this.clock.in(this.lifetime)
     return {
+      ...siteSession,
       provider: backend,
       backend,
-      authMethod: 'password',
       user: { id: user, email: `${user}@acme.test`, fullName: user },
-      companies: [{ name: 'Acme', currency: 'EUR' }],
-      warehouses: [],
-      roles: [],
       permissions: ['dashboard'],
-      permissionProjectionVersion: 5,
-      currency: 'EUR',
       siteUrl: `https://${backend}.test`,
       token,
-      tokenType: 'Bearer',
-      deviceId: 'device',
       expiresAt,
       ...(backend === 'vyn'
         ? { vyn: this.proof({ access_token: token, expires_at: expiresAt }) }
