@@ -1,7 +1,7 @@
 import type { Log } from '../core/index.ts'
 import type { UpdateMemory } from './update-memory.ts'
 
-const MAX_APPLY_ATTEMPTS = 2
+export const MAX_APPLY_ATTEMPTS = 2
 
 /** The version that was downloaded but never ran, and how often a launch has tried to install it by itself. */
 export class PendingUpdate {

@@ -4,13 +4,33 @@ import { fields } from '../../shared/checks.ts'
 import { errorText, type Log } from '../core/index.ts'
 
 /** pendingVersion waits to be installed, pendingAttempts counts its silent installs, givenUpVersion gets no more. */
-type UpdateMemoryKey = 'pendingVersion' | 'pendingAttempts' | 'givenUpVersion'
+export type UpdateMemoryKey = 'pendingVersion' | 'pendingAttempts' | 'givenUpVersion'
 
-/**
- * What outlives a start. It never fails its callers, and is written at once and in order: an attempt that isn't on disk
- * when the process is replaced would not count.
- */
-export class UpdateMemory {
+/** What outlives a start. It never fails its callers. */
+export interface UpdateMemory {
+  get(key: UpdateMemoryKey): string | undefined
+  set(key: UpdateMemoryKey, value: string): void
+  delete(key: UpdateMemoryKey): void
+}
+
+export class VolatileUpdateMemory implements UpdateMemory {
+  private readonly entries = new Map<UpdateMemoryKey, string>()
+
+  get(key: UpdateMemoryKey): string | undefined {
+    return this.entries.get(key)
+  }
+
+  set(key: UpdateMemoryKey, value: string): void {
+    this.entries.set(key, value)
+  }
+
+  delete(key: UpdateMemoryKey): void {
+    this.entries.delete(key)
+  }
+}
+
+/** Written at once and in order: an attempt that isn't on disk when the process is replaced would not count. */
+export class FileUpdateMemory implements UpdateMemory {
   private loaded: Record<string, unknown> | null = null
 
   constructor(

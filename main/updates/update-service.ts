@@ -5,7 +5,7 @@ import type { UpdateState } from '../../shared/updates.ts'
 import { type Clock, errorText, type LiveWindow, type Log, noInput, type Requests, sendEvent } from '../core/index.ts'
 import { PendingUpdate } from './pending-update.ts'
 import { releaseNotesText } from './release-notes.ts'
-import { UpdateMemory } from './update-memory.ts'
+import { FileUpdateMemory, VolatileUpdateMemory } from './update-memory.ts'
 
 const MINUTE = 60_000
 const FIRST_CHECK_DELAY_MS = 20_000
@@ -49,7 +49,10 @@ export class UpdateService {
     private readonly services: UpdateServices,
   ) {
     const { facts, log } = services
-    const memory = new UpdateMemory(join(facts.userData, 'orvanta-updates.json'), log)
+    const memory =
+      facts.packaged && !facts.storeBuild
+        ? new FileUpdateMemory(join(facts.userData, 'orvanta-updates.json'), log)
+        : new VolatileUpdateMemory()
     this.pending = new PendingUpdate(memory, facts.version, log)
     this.last = { status: 'none', currentVersion: facts.version }
   }
