@@ -3,6 +3,7 @@ import { defineConfig } from 'vitest/config'
 /** Generous, since a busy machine is slow and a test that hangs is rare. */
 const testTimeout = 20_000
 const skipped = ['node_modules/**', 'dist/**', '.cache/**']
+const setupFiles = ['scripts/patience.mjs']
 
 // Unit tests. Those of components get a document; the running application is tested by vitest.e2e.config.ts.
 export default defineConfig({
@@ -14,6 +15,7 @@ export default defineConfig({
           include: ['**/*.test.{ts,mjs}'],
           exclude: skipped,
           environment: 'node',
+          setupFiles,
           testTimeout,
         },
       },
@@ -23,6 +25,7 @@ export default defineConfig({
           include: ['renderer/**/*.test.tsx'],
           exclude: skipped,
           environment: 'jsdom',
+          setupFiles,
           testTimeout,
         },
       },

@@ -6,6 +6,7 @@ export default defineConfig({
   test: {
     include: ['e2e/**/*.e2e.ts', 'platform/**/*.e2e.ts'],
     environment: 'node',
+    setupFiles: ['scripts/patience.mjs'],
     testTimeout: 60_000,
     hookTimeout: 60_000,
     // Windows of several applications would take the focus from each other.

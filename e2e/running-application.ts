@@ -67,6 +67,8 @@ export class Application {
   readonly userData = mkdtempSync(join(tmpdir(), 'orvanta-e2e-'))
   private platform: LinuxPlatform | null = null
   private window: AppWindow | null = null
+  /** The window counts as visible from its order to show on; a busy computer opens it later. */
+  private shown = false
   private ended: Promise<unknown> = Promise.resolve()
   private endRoute: () => void = () => undefined
 
@@ -106,6 +108,10 @@ export class Application {
     platform.windows.open = options => {
       const window = open(options)
       this.window = window
+      this.shown = false
+      window.on('show', () => {
+        this.shown = true
+      })
       return window
     }
     await runApplication(platform, { log })
@@ -116,7 +122,7 @@ export class Application {
   async findPage(): Promise<Page> {
     const { platform, window } = this
     if (!platform || !window) throw new Error('The application has no window')
-    await until('the first screen', () => window.state.visible)
+    await until('the first screen', () => this.shown && window.state.visible)
     this.page = await platform.page(window)
     this.page.setDefaultTimeout(PATIENCE)
     return this.page

@@ -18,6 +18,7 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { basename, delimiter, dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { localDay } from './business/days.ts'
 import { createBusiness } from './business/index.ts'
 import { keyFingerprint, loadCertificate } from './certificate.ts'
 import type { CreateBusiness } from './contract.ts'
@@ -80,7 +81,7 @@ export const startServices = async (given: Partial<ServicesOptions> = {}): Promi
     password: 'quiet-harbour-42',
     code: '246810',
     seed: 1,
-    today: new Date().toISOString().slice(0, 10),
+    today: localDay(new Date()),
     cacheFolder: join(project, '.cache/local-services'),
     createBusiness,
     ...given,

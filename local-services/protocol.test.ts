@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { text } from 'node:stream/consumers'
 import type { Hono } from 'hono'
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { type Business, may, type PosEnv, posData, posForbidden, siteInvalid } from './contract.ts'
 import { type Services, startServices } from './index.ts'
 
@@ -99,6 +99,21 @@ afterAll(async () => {
 })
 beforeEach(() => services.switches.reset())
 
+// One of the two zones has another date than UTC at any time.
+it.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago'])('the records end with today in %s', async timeZone => {
+  vi.stubEnv('TZ', timeZone)
+  let last = ''
+  const others = await startServices({
+    createBusiness: ({ today }) => {
+      last = today
+      return createBusiness()
+    },
+  })
+  await others.stop()
+  vi.unstubAllEnvs()
+  expect(last).toBe(new Date().toLocaleDateString('sv', { timeZone }))
+})
+
 describe('connections', () => {
   it('reach the services by name from a process that was given the environment', async () => {
     const script = `
@@ -135,6 +150,14 @@ describe('Vyn POS', () => {
     expect(
       (await send(`${api}/bootstrap`, undefined, { ...bearing(renewed), 'x-device-id': randomUUID() })).status,
     ).toBe(401)
+  })
+
+  it.each([
+    ['a member', { remember: true }],
+    ['a part of the device', { device: { ...device, app: 'orvanta-desktop' } }],
+  ])('refuses a sign-in with %s that it does not know', async (_name, wrong) => {
+    const given = { identifier: 'mara', password: services.password, device, ...wrong }
+    expect((await send(`${api}/auth/login`, given)).status).toBe(422)
   })
 
   it('asks for the second factor and takes its code once', async () => {
@@ -188,12 +211,13 @@ describe('Vyn POS', () => {
     const base = `${api}/auth/desktop/trusted-sign-in`
     const { data } = (await send(base, { device, timezone: 'Europe/Berlin' })).body
     expect(data.qr_image).toMatch(/^data:image\/png;base64,/)
-    const held = { device_token: data.device_token, device_uuid: device.device_uuid, device }
-    expect((await send(`${base}/${data.id}/finalize`, held)).status).toBe(409)
+    const held = { device_token: data.device_token, device_uuid: device.device_uuid }
+    const finalize = () => send(`${base}/${data.id}/finalize`, { ...held, device })
+    expect((await finalize()).status).toBe(409)
     const answered = await send(`${services.switchAddress}/switches/answerQr`, ['approved', 'tomas'])
     expect(answered.status).toBe(200)
     expect((await send(`${base}/${data.id}/status`, held)).body.data.status).toBe('approved')
-    const done = (await send(`${base}/${data.id}/finalize`, held)).body.data
+    const done = (await finalize()).body.data
     expect(done).toMatchObject({ status: 'consumed', expires_at: data.expires_at })
     const { user, locations } = (await send(`${api}/bootstrap`, undefined, bearing(done.tokens))).body.data
     expect([user.username, locations]).toEqual(['tomas', [{ id: 1, name: 'Quay', code: 'Q' }]])
@@ -206,8 +230,8 @@ describe('Vyn POS', () => {
     const wrong = await send(`${api}/auth/reauthenticate/password`, { password: 'x' }, headers)
     expect(wrong).toMatchObject({ status: 401, body: { error: { code: 'REAUTHENTICATION_FAILED' } } })
     await send(`${api}/auth/reauthenticate/password`, { password: services.password }, headers)
-    const again = { ...headers, 'idempotency-key': randomUUID() }
-    const { body } = await send(`${api}/account/deletion-request`, given, again)
+    // The refusal did nothing, so its key serves again.
+    const { body } = await send(`${api}/account/deletion-request`, given, headers)
     expect(body.data).toMatchObject({ created: true, access_revoked: true, request: { scope: 'individual' } })
     expect((await send(`${api}/bootstrap`, undefined, headers)).status).toBe(401)
     const back = { identifier: 'tomas', password: services.password, device }

@@ -17,8 +17,10 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 export const inSeconds = (seconds: number): number => Date.now() + seconds * 1000
 export const timeText = (time: number): string => new Date(time).toISOString()
 
+const DEVICE_FIELDS = ['device_uuid', 'device_name', 'platform', 'app_version', 'os_version']
+
 /** The first fault in what an installation says about itself, or null when it is sound. */
-export const deviceFault = (device: unknown): string | null => {
+export const deviceFault = (device: unknown, ...further: string[]): string | null => {
   if (!isRecord(device)) return 'The device is required.'
   const fits = (value: unknown, maximum: number) => typeof value === 'string' && value !== '' && value.length <= maximum
   if (!isUuid(device.device_uuid)) return 'The device id is invalid.'
@@ -26,5 +28,6 @@ export const deviceFault = (device: unknown): string | null => {
   if (!['windows', 'macos', 'linux', 'web'].includes(String(device.platform))) return 'The platform is invalid.'
   if (!fits(device.app_version, 40)) return 'The application version is invalid.'
   if (!fits(device.os_version, 80)) return 'The system version is invalid.'
-  return null
+  const unknown = Object.keys(device).find(name => ![...DEVICE_FIELDS, ...further].includes(name))
+  return unknown === undefined ? null : `The ${unknown} of a device is not known.`
 }

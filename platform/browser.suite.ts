@@ -262,7 +262,10 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
         },
       ])
       const window = open()
+      // Keys that come before the first picture are lost, but nobody sees the window before either.
+      const drawn = new Promise<void>(resolve => window.on('ready', resolve))
       await window.load(ADDRESS)
+      await drawn
       window.show()
       await vi.waitFor(() => expect(window.state.focused).toBe(true))
       await surface.press(window, 'Control+N')

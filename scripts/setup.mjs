@@ -22,11 +22,25 @@ export const findProgram = (...names) => {
   return null
 }
 
-const isThere = ({ programs = [], file }) => (file ? existsSync(file) : findProgram(...programs) !== null)
+const asRoot = process.getuid?.() === 0
+const succeeds = (command, ...args) => spawnSync(command, args, { stdio: 'ignore' }).status === 0
+
+const isThere = ({ programs = [], file, instead }) =>
+  (file ? existsSync(file) : findProgram(...programs) !== null) || instead?.() === true
 
 const browser = {
   programs: ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable'],
   package: 'chromium',
+}
+/** Where the system lets nobody but root make namespaces, the browser needs this helper for its sandbox. */
+const sandbox = {
+  file: '/usr/lib/chromium/chrome-sandbox',
+  package: 'chromium-sandbox',
+  // Root runs it without a sandbox, and other makers' browsers bring their own helper.
+  instead: () =>
+    asRoot ||
+    succeeds('unshare', '--map-root-user', '--net', 'true') ||
+    (findProgram('chromium') === null && findProgram(...browser.programs) !== null),
 }
 const forSession = [
   { programs: ['dbus-daemon'], package: 'dbus' },
@@ -76,12 +90,14 @@ const installPrograms = wanted => {
   const missing = wanted.filter(needed => !isThere(needed)).map(found => found.package)
   if (missing.length === 0) return
   const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing]
-  const asRoot = process.getuid?.() === 0
-  const command = `${asRoot ? '' : 'sudo '}apt-get update && ${asRoot ? '' : 'sudo '}${install.join(' ')}`
-  const maySudo = !asRoot && findProgram('sudo') && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0
+  const sudo = !asRoot && findProgram('sudo') ? 'sudo ' : ''
+  const command = `${sudo}apt-get update && ${sudo}${install.join(' ')}`
+  const maySudo = sudo !== '' && succeeds('sudo', '-n', 'true')
   if (!findProgram('apt-get')) throw new Error(`Please install these programs, then try again: ${missing.join(', ')}`)
   if (!asRoot && !maySudo)
-    throw new Error(`Some programs are missing. Please run this, then try again:\n\n  ${command}\n`)
+    throw new Error(
+      `Some programs are missing. Please run this${sudo ? '' : ' as root'}, then try again:\n\n  ${command}\n`,
+    )
   console.log(`Installing ${missing.join(', ')} …`)
   const apt = args => {
     const quiet = ['env', 'DEBIAN_FRONTEND=noninteractive', ...args, '-qq']
@@ -96,6 +112,7 @@ export const setUp = ({ display, session, user, tests }) => {
   if (process.platform !== 'linux') throw new Error('Orvanta runs on Linux for now.')
   installPrograms([
     browser,
+    sandbox,
     ...(session ? forSession : []),
     ...(display ? forDisplay : []),
     ...(user ? forUser : []),

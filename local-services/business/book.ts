@@ -136,6 +136,10 @@ export class Book {
     return this.staff.find(one => one.id === id)?.name ?? ''
   }
 
+  partyName({ party }: Payment): string {
+    return party.kind === 'employee' ? this.staffName(party.id) : this.contactName(party.id)
+  }
+
   addContact(contact: Contact): void {
     this.contacts.unshift(contact)
     this.contactsById.set(contact.id, contact)
@@ -186,12 +190,15 @@ export class Book {
     for (const variant of product.variants) this.variants.delete(variant.id)
   }
 
-  /** Puts a document where its date belongs, also after the date has changed. */
-  place<T extends Document>(list: T[], document: T): T[] {
-    const others = list.filter(one => one !== document)
-    const at = others.findIndex(one => newerFirst(document, one) < 0)
-    others.splice(at < 0 ? others.length : at, 0, document)
-    return others
+  /** Keeps a new document, or what has become of a stored one, where its date belongs. */
+  keep<T extends Document>(list: T[], document: T, stored?: T): T {
+    const kept = stored ? Object.assign(stored, document) : document
+    if (stored) list.splice(list.indexOf(stored), 1)
+    const at = list.findIndex(one => newerFirst(kept, one) < 0)
+    list.splice(at < 0 ? list.length : at, 0, kept)
+    if (stored) this.touch(kept)
+    else this.tell(kept, 'created')
+    return kept
   }
 
   sortNewestFirst(): void {

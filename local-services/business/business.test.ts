@@ -159,7 +159,7 @@ describe.each([0, 1])('company %i', index => {
     expect(ask('purchase_invoice_summary', filters)).toMatchObject({ total: expected.purchases.total })
 
     const { call, all } = pos({ companies: [index] })
-    const { cards, desktop_summary: summary } = await call(`/dashboard?from=${from}&to=${to}`)
+    const { cards, desktop_summary: summary } = await call(`/dashboard?from=${from}&to=${to}&desktop_summary_version=1`)
     expect(split(summary.payments.sales)).toMatchObject(split(expected.invoices))
     expect(split(summary.payments.purchases)).toMatchObject(split(expected.purchases))
     expect(split(summary.payments.expenses)).toMatchObject(split(expected.expenses))
@@ -273,6 +273,8 @@ describe('a sales draft', () => {
       })),
     }
     const change = { name: form.name, modified: form.modified, payload, submit: 0 }
+    const misspelt = { ...change, payload: { ...payload, items: [{ ...payload.items[0], note: 'Blue' }] } }
+    expect(() => ask('update_sales_invoice', misspelt)).toThrow('note is not known')
     const saved = ask('update_sales_invoice', change)
     expect(saved.fields.find((one: Wire) => one.field === 'grand_total').value).toBe(283.5)
     expect(() => ask('update_sales_invoice', change)).toThrow(/modified after/)
@@ -292,6 +294,8 @@ describe('a sales draft', () => {
     ['contact_id', { contact_id: 999_999 }],
     ['location_id', { location_id: 21 }],
     ['transaction_date', { transaction_date: '2026-02-30' }],
+    ['remarks', { remarks: 'Ring twice' }],
+    ['lines.0.note', { lines: [{ variation_id: 1, quantity: '1', unit_price: '1', note: 'Blue' }] }],
   ])('is refused for its %s, and nothing is written', async (field, wrong) => {
     const before = business.book.sales.length
     const refusal = await pos().call('/sales', 'POST', { ...(await draft()), ...wrong })
@@ -324,7 +328,9 @@ describe('what an account may see', () => {
   it('ends at its permissions', async () => {
     const { call } = pos({ without: ['purchase.view', 'view_own_purchase', 'customer.delete'] })
     expect(await call('/purchases')).toMatchObject({ status: 403 })
-    const summary = (await call('/dashboard?from=2026-01-01&to=2026-02-01')).desktop_summary
+    const figures = '/dashboard?from=2026-01-01&to=2026-02-01'
+    expect(await call(figures)).not.toHaveProperty('desktop_summary')
+    const { desktop_summary: summary } = await call(`${figures}&desktop_summary_version=1`)
     expect(summary.payments).not.toHaveProperty('purchases')
     expect(await call('/customers/1001', 'DELETE', {})).toMatchObject({ status: 403 })
 
@@ -332,6 +338,10 @@ describe('what an account may see', () => {
     const period = { preset: 'custom', from: '2026-01-01', to: '2026-02-01' }
     expect(() => ask('purchase_invoice_summary', period)).toThrow(/permission/)
     expect(ask('dashboard', period).availability.purchases).toBe('unavailable')
+
+    const byOldRole = workspace({ without: ['customers', 'suppliers'] })
+    expect(byOldRole('record_detail', { domain: 'contacts', name: 'CUST-00001' }).doctype).toBe('Customer')
+    expect(() => byOldRole('contact_list', { kind: 'supplier', page: 1, page_size: 1 })).toThrow(/permission/)
   })
 
   it('shrinks to its own invoices where only those are permitted', async () => {

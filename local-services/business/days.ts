@@ -9,6 +9,10 @@ export const addDays = (day: string, count: number): string =>
 export const daysBetween = (from: string, to: string): number =>
   Math.round((Date.parse(`${to}T00:00:00Z`) - Date.parse(`${from}T00:00:00Z`)) / DAY)
 
+/** The day on this machine's calendar, which may be another than in UTC. */
+export const localDay = (time: Date): string =>
+  new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 10)
+
 export const weekday = (day: string): number => new Date(`${day}T00:00:00Z`).getUTCDay()
 
 export const isDay = (value: unknown): value is string => {

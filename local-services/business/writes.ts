@@ -145,14 +145,7 @@ export const saveSale = (book: Book, account: Account, input: SaleInput, stored?
   }
   priceSale(book, sale)
   if (!Number.isSafeInteger(sale.total)) throw invalid('lines', 'The total is too large.')
-  if (stored) {
-    Object.assign(stored, sale)
-    book.touch(stored)
-  }
-  const saved = stored ?? sale
-  book.sales = book.place(book.sales, saved)
-  if (!stored) book.tell(saved, 'created')
-  return saved
+  return book.keep(book.sales, sale, stored)
 }
 
 export const deleteSale = (book: Book, sale: Sale): void => {
@@ -423,14 +416,7 @@ export const saveExpense = (book: Book, account: Account, input: ExpenseInput, s
     paid: 0,
     createdBy: stored?.createdBy ?? account.id,
   }
-  if (stored) {
-    Object.assign(stored, expense)
-    book.touch(stored)
-  }
-  const saved = stored ?? expense
-  book.expenses = book.place(book.expenses, saved)
-  if (!stored) book.tell(saved, 'created')
-  return saved
+  return book.keep(book.expenses, expense, stored)
 }
 
 export const deleteExpense = (book: Book, expense: Expense): void => {

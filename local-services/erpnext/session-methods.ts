@@ -18,7 +18,7 @@ export interface SessionMethod {
 /** The id that the installation gave itself, from a sound description of it. */
 export const readDeviceId = (args: Record<string, unknown>): string => {
   const { device } = args
-  const fault = deviceFault(device)
+  const fault = deviceFault(device, 'app')
   if (fault !== null || !isRecord(device)) throw siteInvalid(fault ?? '')
   if (device.app !== 'orvanta-desktop') throw siteInvalid('This application cannot be registered.')
   return String(device.device_uuid)

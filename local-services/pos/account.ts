@@ -55,7 +55,7 @@ export const accountRoutes = (
   })
 
   api.post('/auth/reauthenticate/password', async context => {
-    if (!sameText(readText(await readBody(context), 'password'), world.options.password))
+    if (!sameText(readText(await readBody(context, 'password'), 'password'), world.options.password))
       throw new PosError(401, 'REAUTHENTICATION_FAILED', 'Your identity could not be confirmed.', {
         password: ['The password is incorrect.'],
       })
@@ -119,7 +119,7 @@ export const accountRoutes = (
     const session = context.get('session')
     const { person } = session
     const businessName = context.get('business').name
-    const body = await readBody(context)
+    const body = await readBody(context, 'confirmation', 'reason')
     const { capabilities } = policy(person, businessName)
     if (session.confirmedUntil <= Date.now())
       throw new PosError(403, 'REAUTHENTICATION_REQUIRED', 'Confirm your identity before deleting this account.')

@@ -4,7 +4,7 @@ import { PosError } from '../contract.ts'
 
 interface Answer {
   request: string
-  /** Null when the work failed by a fault of the server: the key is free again. */
+  /** Null when nothing was done, by a refusal or a fault of the server: the key is free again. */
   response: Promise<Response | null>
 }
 
@@ -35,7 +35,7 @@ export const idempotent = (answers = new Map<string, Answer>()): MiddlewareHandl
     let settle: (response: Response | null) => void = () => undefined
     answers.set(key, { request, response: new Promise(resolve => (settle = resolve)) })
     await next()
-    const kept = context.res.status < 500 ? context.res.clone() : null
+    const kept = context.res.ok ? context.res.clone() : null
     if (!kept) answers.delete(key)
     settle(kept)
   }

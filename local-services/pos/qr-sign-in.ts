@@ -63,7 +63,7 @@ export const qrSignInRoutes = (api: Hono, world: World, sessions: PosSessions, s
   const base = '/auth/desktop/trusted-sign-in'
 
   api.post(base, async context => {
-    const body = await readBody(context)
+    const body = await readBody(context, 'device', 'timezone')
     const deviceUuid = readDevice(body)
     const { platform, device_name: deviceName } = body.device as Record<string, string>
     if (platform === 'web') throw posInvalid({ device: ['QR sign-in needs a desktop.'] })
@@ -83,12 +83,12 @@ export const qrSignInRoutes = (api: Hono, world: World, sessions: PosSessions, s
   })
 
   api.post(`${base}/:id/status`, async context => {
-    const body = await readBody(context)
+    const body = await readBody(context, 'device_token', 'device_uuid')
     return context.json(posData(answerOf(signIns.get(context.req.param('id'), body.device_token, body.device_uuid))))
   })
 
   api.post(`${base}/:id/finalize`, async context => {
-    const body = await readBody(context)
+    const body = await readBody(context, 'device_token', 'device_uuid', 'device')
     const signIn = signIns.get(context.req.param('id'), body.device_token, body.device_uuid)
     if (readDevice(body) !== signIn.deviceUuid) throw posInvalid({ device: ['This is another device.'] })
     if (signIn.status !== 'approved' || !signIn.approvedBy)
@@ -99,7 +99,7 @@ export const qrSignInRoutes = (api: Hono, world: World, sessions: PosSessions, s
   })
 
   api.post(`${base}/:id/cancel`, async context => {
-    const body = await readBody(context)
+    const body = await readBody(context, 'device_token', 'device_uuid')
     const signIn = signIns.get(context.req.param('id'), readText(body, 'device_token'), body.device_uuid)
     if (signIn.status !== 'consumed') signIn.status = 'cancelled'
     return context.json(posData(answerOf(signIn)))

@@ -2,10 +2,12 @@ import type { Context } from 'hono'
 import { PosError, posInvalid } from '../contract.ts'
 import { deviceFault, isRecord } from '../secrets.ts'
 
-/** The body of a request that must be a JSON object. */
-export const readBody = async (context: Context): Promise<Record<string, unknown>> => {
+/** The body of a request that must be a JSON object with these members and no others. */
+export const readBody = async (context: Context, ...members: string[]): Promise<Record<string, unknown>> => {
   const body: unknown = await context.req.json().catch(() => undefined)
   if (!isRecord(body)) throw new PosError(400, 'BAD_REQUEST', 'The request must be a JSON object.')
+  for (const name of Object.keys(body))
+    if (!members.includes(name)) throw posInvalid({ [name]: [`The ${name} field is not known.`] })
   return body
 }
 

@@ -43,7 +43,7 @@ export const signInRoutes = (api: Hono, site: Hono, world: World, sessions: PosS
   }
 
   api.post('/auth/login', async context => {
-    const body = await readBody(context)
+    const body = await readBody(context, 'identifier', 'password', 'device')
     const identifier = readText(body, 'identifier')
     const password = readText(body, 'password')
     const deviceUuid = readDevice(body)
@@ -66,7 +66,7 @@ export const signInRoutes = (api: Hono, site: Hono, world: World, sessions: PosS
   })
 
   api.post('/auth/two-factor', async context => {
-    const body = await readBody(context)
+    const body = await readBody(context, 'challenge_token', 'code')
     const token = readText(body, 'challenge_token')
     const challenge = findChallenge(token)
     if (readText(body, 'code') !== world.options.code) {
@@ -79,7 +79,7 @@ export const signInRoutes = (api: Hono, site: Hono, world: World, sessions: PosS
   })
 
   api.post('/auth/two-factor/resend', async context => {
-    const body = await readBody(context)
+    const body = await readBody(context, 'challenge_token', 'method')
     const token = readText(body, 'challenge_token')
     const challenge = findChallenge(token)
     const method = readText(body, 'method')
@@ -104,7 +104,7 @@ export const signInRoutes = (api: Hono, site: Hono, world: World, sessions: PosS
   })
 
   api.post('/auth/desktop/exchange', async context => {
-    const body = await readBody(context)
+    const body = await readBody(context, 'provider', 'code', 'device', 'redirect_uri')
     const deviceUuid = readDevice(body)
     const text = readText(body, 'code')
     const code = codes.get(text)
@@ -121,7 +121,7 @@ export const signInRoutes = (api: Hono, site: Hono, world: World, sessions: PosS
   })
 
   api.post('/auth/enterprise/exchange', async context => {
-    const body = await readBody(context)
+    const body = await readBody(context, 'assertion', 'device')
     const deviceUuid = readDevice(body)
     const assertion = world.takeAssertion(readText(body, 'assertion'))
     const person = assertion && world.find(assertion.email)
@@ -131,7 +131,7 @@ export const signInRoutes = (api: Hono, site: Hono, world: World, sessions: PosS
   })
 
   api.post('/auth/refresh', async context => {
-    const body = await readBody(context)
+    const body = await readBody(context, 'refresh_token', 'device_uuid', 'app_version')
     readText(body, 'app_version')
     return context.json(posData(sessions.rotate(readText(body, 'refresh_token'), readText(body, 'device_uuid'))))
   })

@@ -48,7 +48,7 @@ export class RealtimeService {
       this.close = connectEnterprise(
         session,
         { status: status => this.setStatus(status), event: event => void this.receiveEvent(event) },
-        this.services.log,
+        this.services,
       )
   }
 

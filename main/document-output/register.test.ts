@@ -84,6 +84,18 @@ describe('a document', () => {
     expect(browser.pdfs).toEqual([])
   })
 
+  it('comes after the renewal which the computer slept through', async () => {
+    const { api, ask, auth, broker, clock, signIn } = await setUp()
+    const slept = auth.issue('vyn', 'ada', { permissions: ['dashboard', 'sales'], expiresAt: clock.in(-1) })
+    await signIn(slept)
+    api.downloadPdf.mockImplementationOnce(async () => {
+      if (broker.active === slept) throw new SessionExpiredError()
+      return { content, pdf: { filename: '7.pdf' } } as never
+    })
+    await ask('previewPdf', { ...invoice, name: '7' })
+    expect(broker.active).not.toBeNull()
+  })
+
   it('is neither saved nor printed when the view changed behind the dialog', async () => {
     const { ask, changeRoute, platform } = await setUp()
     const folder = await mkdtemp(join(tmpdir(), 'orvanta-save-test-'))

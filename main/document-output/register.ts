@@ -43,7 +43,7 @@ class InvoiceOutput {
   async options(input: unknown, from: Sender): Promise<DocumentPdfOptions> {
     if (!isRecord(input) || !hasOnlyKeys(input, ['doctype', 'name'])) throw new Error(UNSUPPORTED_PDF_REQUEST)
     const { doctype, name } = readInvoiceTarget(input, NOT_AN_INVOICE)
-    const session = this.allowedSession(doctype, name)
+    const session = await this.allowedSession(doctype, name)
     const { outputs, api } = this.services
     return outputs.watching(from, async view => {
       const assertCurrent = outputs.fence(session, doctype, name, view)
@@ -62,7 +62,7 @@ class InvoiceOutput {
   ): Promise<T> {
     readInvoiceTarget(request, refusal)
     const { doctype, name, ...selection } = documentPdfInput(request)
-    const session = this.allowedSession(doctype, name)
+    const session = await this.allowedSession(doctype, name)
     const { outputs, api } = this.services
     return outputs.exclusively(from, async view => {
       const assertCurrent = outputs.fence(session, doctype, name, view)
@@ -115,8 +115,8 @@ class InvoiceOutput {
     throw new Error(`The invoice could not be printed${outcome.reason && `: ${outcome.reason}`}`)
   }
 
-  private allowedSession(doctype: InvoiceDoctype, name: string): DesktopSession {
-    const { active } = this.services.broker
+  private async allowedSession(doctype: InvoiceDoctype, name: string): Promise<DesktopSession> {
+    const active = await this.services.broker.upToDateSession()
     assertInvoiceOutputWorkspace(active, doctype, name)
     if (!active) throw new SessionExpiredError()
     return active

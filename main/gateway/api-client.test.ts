@@ -64,6 +64,7 @@ describe('a request to a workspace', () => {
       { status: 417, body: { exception: 'server.exceptions.PermissionError: x', message: 'Not yours' } },
       'Not yours',
     ],
+    ['a long refusal with markup', { status: 403, body: { message: `<b>${'x'.repeat(400)}</b>` } }, 'x'.repeat(300)],
     ['an ended session', { status: 401 }, 'Your Orvanta session has expired. Please sign in again.'],
     [
       'an exception',

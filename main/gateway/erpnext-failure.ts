@@ -72,10 +72,8 @@ export const erpNextErrorMessage = (failure: unknown, status?: number): string =
 }
 
 /** The server's own words for a refused right, unless they are of no use to the user. */
-export const refusalMessage = (failure: unknown): string | undefined => {
-  const message = textOf(fields(failure).message)
-  return message && !TRACEBACK.test(message) ? message : undefined
-}
+export const refusalMessage = (failure: unknown): string | undefined =>
+  sentence(textOf(fields(failure).message)) || undefined
 
 /** Some sites know a method only on their second route and reject the first with one of these. */
 export const retryableOnVersionTwo = (status: number | undefined, failure: unknown): boolean =>

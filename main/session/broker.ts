@@ -201,6 +201,16 @@ export class SessionBroker {
   }
 
   /**
+   * The active session for a request that isn't sent again when it is refused. A computer that slept wakes with a Vyn
+   * POS credential that has run out, while the timer that renews it still waits; the refusal would end the session.
+   */
+  async upToDateSession(): Promise<DesktopSession | null> {
+    const { session } = this
+    const late = session?.backend === 'vyn' && isSessionExpired(session, this.services.clock.now())
+    return late ? this.renewRefused(session) : session
+  }
+
+  /**
    * Ends the session whose request was refused with 401, unless it is no longer the one that counts: a request may
    * come back long after its credential was renewed. A renewal that is running decides first.
    */

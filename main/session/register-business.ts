@@ -31,7 +31,7 @@ class BusinessApi {
 
   async request(request: unknown): Promise<unknown> {
     assertRendererApiRequest(request)
-    const expected = this.broker.active
+    const expected = request.method === 'GET' ? this.broker.active : await this.broker.upToDateSession()
     const endpoint = assertRendererApiAccess(expected, request)
     try {
       return await this.api.request(request)

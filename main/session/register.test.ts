@@ -76,6 +76,21 @@ describe('a business request', () => {
     expect(said.at(-1)).toBe('orvanta:session:expired')
   })
 
+  it.each<[Outcome, string, boolean]>([
+    ['ok', 'saved', true],
+    ['network', 'offline', true],
+    ['refused', 'sign in again', false],
+  ])('that writes comes after the renewal which the computer slept through (%s)', async (outcome, result, stays) => {
+    const { answers, api, ask, auth, broker, clock, signIn } = await setUp()
+    await signIn(auth.issue('vyn', 'ada', { expiresAt: clock.in(-1) }))
+    auth.answer = () => outcome
+    answers.push(() => 'saved')
+    const answer = await ask('apiRequest', { method: 'POST', path: 'save' }).catch((failure: Error) => failure.message)
+    expect(answer).toContain(result)
+    expect(api.request).toHaveBeenCalledTimes(outcome === 'ok' ? 1 : 0)
+    expect(broker.active !== null).toBe(stays)
+  })
+
   it('leaves a session alone that was renewed while a write was on its way', async () => {
     const { answers, ask, auth, broker } = await setUp()
     let refuse = () => {}

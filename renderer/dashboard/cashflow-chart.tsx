@@ -36,11 +36,14 @@ const slotOf = (points: readonly MoneyPoint[], bars: boolean) => {
 
 /** Money over time. The axis at the left stays when the plot is wider than its place and scrolls. */
 export const CashflowChart = ({
+  label,
   points,
   scale: { minimum, maximum, ticks },
   series,
   currency,
 }: {
+  /** The name under which the arrow keys reach it. */
+  label: string
   points: MoneyPoint[]
   scale: Scale
   /** Two stand side by side as bars, one alone is an area. */
@@ -66,6 +69,7 @@ export const CashflowChart = ({
     data: points,
     margin: { top: TOP, right: 0, bottom: 0, left: 0 },
     accessibilityLayer: true,
+    'aria-label': label,
   }
   const axes = (
     <>

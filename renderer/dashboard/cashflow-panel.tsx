@@ -177,7 +177,11 @@ const Course = ({
 
   return (
     <figure aria-label={title}>
-      {figuresAreDrawn ? <CashflowChart {...drawn} series={series} currency={currency} /> : <ChartSpace />}
+      {figuresAreDrawn ? (
+        <CashflowChart {...drawn} label={title} series={series} currency={currency} />
+      ) : (
+        <ChartSpace />
+      )}
     </figure>
   )
 }

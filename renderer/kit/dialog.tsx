@@ -63,7 +63,7 @@ export const Dialog = ({
   return (
     <Base.Root open={open} onOpenChange={onOpenChange}>
       <Base.Portal>
-        <Base.Backdrop className={styles.backdrop} />
+        <Base.Backdrop forceRender className={styles.backdrop} />
         <Base.Popup {...popup} className={styles.dialog} style={{ width }} initialFocus={initialFocus}>
           <header className={styles.head}>
             <div className={styles.heading}>
@@ -102,7 +102,7 @@ export const ConfirmDialog = ({
   return (
     <AlertDialog.Root open={open} onOpenChange={onOpenChange}>
       <AlertDialog.Portal>
-        <AlertDialog.Backdrop className={styles.backdrop} />
+        <AlertDialog.Backdrop forceRender className={styles.backdrop} />
         <AlertDialog.Popup {...popup} className={styles.dialog} initialFocus={danger ? wayOut : confirmButton}>
           <AlertDialog.Title className={classes(styles.title, styles.question)}>{title}</AlertDialog.Title>
           <AlertDialog.Description className={styles.consequence}>{children}</AlertDialog.Description>
@@ -133,14 +133,14 @@ export const Drawer = ({
   return (
     <Base.Root open={open} onOpenChange={onOpenChange}>
       <Base.Portal>
-        <Base.Backdrop className={classes(styles.backdrop, styles.belowBar)} />
+        <Base.Backdrop className={classes(styles.backdrop, styles.behindDrawer)} />
         <Base.Popup {...popup} className={styles.drawer} initialFocus={initialFocus}>
           <header className={styles.drawerHead}>
             <Base.Title className={styles.title} render={<div />}>
               {title}
             </Base.Title>
             <IconButton ref={wayOut} label="Close" icon={X} onClick={onClose} />
-            {head}
+            {head && <div className={styles.belowTitle}>{head}</div>}
           </header>
           <div className={styles.drawerBody}>{children}</div>
         </Base.Popup>

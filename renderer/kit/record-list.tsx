@@ -164,10 +164,17 @@ export const RecordListPagination = ({
     <span>
       Page {Math.min(page, pages)} of {pages}
     </span>
-    <Button size="small" iconOnly aria-label="Previous page" disabled={page <= 1} onClick={onPrevious}>
+    <Button
+      size="small"
+      iconOnly
+      aria-label="Previous page"
+      title="Previous page"
+      disabled={page <= 1}
+      onClick={onPrevious}
+    >
       <ChevronLeft />
     </Button>
-    <Button size="small" iconOnly aria-label="Next page" disabled={page >= pages} onClick={onNext}>
+    <Button size="small" iconOnly aria-label="Next page" title="Next page" disabled={page >= pages} onClick={onNext}>
       <ChevronRight />
     </Button>
   </div>

@@ -15,17 +15,34 @@ import {
   siteNotFound,
   siteStale,
 } from '../../contract.ts'
+import { isRecord } from '../../secrets.ts'
 
 /** The members of a call, read one by one; whatever is wrong is refused at once. */
 export class Args {
-  constructor(private readonly values: Record<string, unknown>) {}
+  private readonly unread: Set<string>
+  private readonly parts: Args[] = []
+
+  constructor(private readonly values: Record<string, unknown>) {
+    this.unread = new Set(Object.keys(values).filter(name => this.has(name)))
+  }
+
+  private take(name: string): unknown {
+    this.unread.delete(name)
+    return this.values[name]
+  }
+
+  /** Call it when everything is read: a member that nobody has read is refused, here and in all inside. */
+  end(): void {
+    for (const name of this.unread) throw siteInvalid(`${name} is not known`)
+    for (const part of this.parts) part.end()
+  }
 
   has(name: string): boolean {
     return this.values[name] !== undefined && this.values[name] !== null
   }
 
   text(name: string, maximum = 140): string {
-    const value = this.values[name] ?? ''
+    const value = this.take(name) ?? ''
     if (typeof value !== 'string' || value.length > maximum) throw siteInvalid(`${name} is not valid`)
     return value.trim()
   }
@@ -38,39 +55,44 @@ export class Args {
 
   /** Numbers come as texts in a query. */
   number(name: string, minimum = 0, maximum = 999_999_999_999_999): number {
-    const given = this.values[name]
+    const given = this.take(name)
     const value = typeof given === 'string' && given.trim() !== '' ? Number(given) : given
     if (typeof value !== 'number' || !(value >= minimum) || value > maximum) throw siteInvalid(`${name} is not valid`)
     return value
   }
 
   flag(name: string): boolean {
-    const value = this.values[name]
+    const value = this.take(name)
     if (value === undefined || [false, 0, 'false', 'False', '0', ''].includes(value as string)) return false
     if ([true, 1, 'true', 'True', '1'].includes(value as string)) return true
     throw siteInvalid(`${name} is not valid`)
   }
 
   day(name: string): string {
-    const value = this.values[name]
+    const value = this.take(name)
     if (!isDay(value)) throw siteInvalid(`${name} is not a valid date`)
     return value
   }
 
   inner(name: string): Args {
-    const value = this.values[name]
-    if (typeof value !== 'object' || value === null || Array.isArray(value)) throw siteInvalid(`${name} is not valid`)
-    return new Args(value as Record<string, unknown>)
+    return this.part(name, this.take(name))
   }
 
   list<T>(name: string, read: (one: Args) => T): T[] {
-    const value = this.values[name] ?? []
+    const value = this.take(name) ?? []
     if (!Array.isArray(value)) throw siteInvalid(`${name} is not valid`)
-    return value.map(one => read(new Args({ [name]: one }).inner(name)))
+    return value.map(one => read(this.part(name, one)))
+  }
+
+  private part(name: string, value: unknown): Args {
+    if (!isRecord(value)) throw siteInvalid(`${name} is not valid`)
+    const part = new Args(value)
+    this.parts.push(part)
+    return part
   }
 
   texts(name: string): string[] {
-    const value = this.values[name]
+    const value = this.take(name)
     if (!Array.isArray(value) || value.some(one => typeof one !== 'string')) throw siteInvalid(`${name} is not valid`)
     return value
   }
@@ -105,9 +127,13 @@ export const need = (account: Account, ...permissions: Permission[]): void => {
   if (!permissions.every(permission => may(account, permission))) throw siteForbidden()
 }
 
+/** Older roles say "contacts" alone and mean the customers. */
+export const mayContact = (account: Account, kind: ContactKind): boolean =>
+  may(account, `${kind}s`) ||
+  (kind === 'customer' && may(account, 'contacts') && !may(account, 'customers', 'suppliers'))
+
 export const needContact = (account: Account, kind: ContactKind): void => {
-  const legacy = kind === 'customer' && may(account, 'contacts') && !may(account, 'customers', 'suppliers')
-  if (!legacy) need(account, `${kind}s`)
+  if (!mayContact(account, kind)) throw siteForbidden()
 }
 
 export const kindOf = (args: Args, name = 'kind'): ContactKind => {

@@ -94,10 +94,13 @@ export const contactMethods = (book: Book) => ({
     const payload = call.args.inner('payload')
     const kind = kindOf(payload)
     needContact(call.account, kind)
-    const name = call.args.text('name') || payload.text('name')
+    const own = payload.text('name')
+    const name = call.args.text('name') || own
     const stored = name === '' ? undefined : contactOf(call, kind, name)
+    const input = readPayload(payload)
+    call.args.end()
     // A new contact is known to all companies of the workspace.
-    return contactSheet(call, saveContact(book, kind, readPayload(payload), stored?.companyId ?? null, stored))
+    return contactSheet(call, saveContact(book, kind, input, stored?.companyId ?? null, stored))
   }),
   delete_business_contact: method(book, 'POST', call => {
     const contact = contactOf(call, kindOf(call.args), call.args.needed('name'))

@@ -256,14 +256,7 @@ const activity = ({ book, account }: Call, scope: Scope) => {
   if (may(account, 'expenses'))
     for (const one of now.expenses) add('expense', one, book.staffName(one.staffId), statusOf(book, one), one.total)
   if (may(account, 'wallet'))
-    for (const one of now.payments)
-      add(
-        'payment',
-        one,
-        one.party.kind === 'employee' ? book.staffName(one.party.id) : book.contactName(one.party.id),
-        'Submitted',
-        one.amount,
-      )
+    for (const one of now.payments) add('payment', one, book.partyName(one), 'Submitted', one.amount)
   return rows.sort((left, right) => (left.at < right.at ? 1 : left.at > right.at ? -1 : 0)).map(({ row }) => row)
 }
 

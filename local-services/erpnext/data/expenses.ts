@@ -4,7 +4,7 @@ import { moneyNumber, moneyOf } from '../../business/money.ts'
 import type { Expense } from '../../business/records.ts'
 import { deleteExpense, type ExpenseInput, saveExpense } from '../../business/writes.ts'
 import { siteInvalid, siteNotFound } from '../../contract.ts'
-import { type Args, type Call, companyNamed, method, need } from './common.ts'
+import { type Call, companyNamed, method, need } from './common.ts'
 import { expenseNamed, expenseSheet, projectNamed } from './records.ts'
 
 const TYPES = expenseTypes.map(([name]) => name)
@@ -63,8 +63,9 @@ const form = (call: Call) => {
   }
 }
 
-const readClaim = (call: Call, payload: Args): ExpenseInput => {
+const readClaim = (call: Call): ExpenseInput => {
   const { book, args } = call
+  const payload = args.inner('payload')
   if (args.flag('submit')) throw siteInvalid('Claims are submitted in the workspace')
   const company = companyNamed(call, payload.needed('company'))
   const employee = book.staff.find(one => one.key === payload.needed('employee') && one.companyId === company.id)
@@ -72,7 +73,7 @@ const readClaim = (call: Call, payload: Args): ExpenseInput => {
   const project = payload.text('project')
   const costCenter = payload.text('costCenter') || `Main - ${company.abbr}`
   if (!costCenters(company.abbr).includes(costCenter)) throw siteNotFound(`Cost Center ${costCenter} not found`)
-  return {
+  const input = {
     companyId: company.id,
     staffId: employee.id,
     date: payload.day('postingDate'),
@@ -90,6 +91,8 @@ const readClaim = (call: Call, payload: Args): ExpenseInput => {
       }
     }),
   }
+  args.end()
+  return input
 }
 
 export const expenseMethods = (book: Book) => ({
@@ -97,11 +100,11 @@ export const expenseMethods = (book: Book) => ({
   expense_claim_form: method(book, 'GET', form),
   create_expense_claim: method(book, 'POST', call => {
     need(call.account, 'dashboard', 'expenses')
-    return expenseSheet(call, saveExpense(book, call.account, readClaim(call, call.args.inner('payload'))))
+    return expenseSheet(call, saveExpense(book, call.account, readClaim(call)))
   }),
   update_expense_claim: method(book, 'POST', call => {
     const stored = claim(call)
-    return expenseSheet(call, saveExpense(book, call.account, readClaim(call, call.args.inner('payload')), stored))
+    return expenseSheet(call, saveExpense(book, call.account, readClaim(call), stored))
   }),
   delete_expense_claim: method(book, 'POST', call => {
     const stored = claim(call)

@@ -1,6 +1,6 @@
 import type { Book } from '../../business/book.ts'
 import { priceNumber, priceOf } from '../../business/money.ts'
-import type { Product, Variant } from '../../business/records.ts'
+import type { Variant } from '../../business/records.ts'
 import {
   addName,
   createProduct,
@@ -199,6 +199,7 @@ const save = (call: Call) => {
   const input = readProduct(payload)
   const name = args.text('name')
   if (name !== '') {
+    args.end()
     const { product, variant } = itemNamed(call, name)
     if (variant && product.type === 'variable') {
       if (Object.keys(input).some(field => !['price', 'cost', 'archived'].includes(field)))
@@ -217,7 +218,7 @@ const save = (call: Call) => {
   if (!company) throw siteInvalid('There is no company to keep the product in')
   if ((payload.text('productType') === 'variable') !== (input.attributes ?? []).length > 0)
     throw siteInvalid('A variable product needs attributes, and only that')
-  const made: Product = createProduct(book, {
+  const wanted = {
     ...input,
     companyId: company.id,
     sku: payload.needed('itemCode'),
@@ -230,8 +231,9 @@ const save = (call: Call) => {
       quantity: row.number('quantity'),
       cost: priceOf(row.number('valuationRate')),
     })),
-  })
-  return productSheet(call, made, null)
+  }
+  args.end()
+  return productSheet(call, createProduct(book, wanted), null)
 }
 
 export const productMethods = (book: Book) => ({

@@ -24,6 +24,7 @@ import {
   customerNamed,
   itemNamed,
   kindOf,
+  mayContact,
   method,
   need,
   needContact,
@@ -66,9 +67,6 @@ const fieldsOf = (
   list.flatMap(([field, label, value, type = 'Data']) =>
     value === '' || value === null ? [] : [{ field, label, value, type, ...(type === 'Currency' ? { currency } : {}) }],
   )
-
-const partyName = (book: Book, { party }: Payment): string =>
-  party.kind === 'employee' ? book.staffName(party.id) : book.contactName(party.id)
 
 const titled = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1)
 
@@ -122,9 +120,11 @@ const invoiceView = (book: Book, view: string, one: Sale | Purchase): boolean =>
   return one.paid < one.total && (view === 'due' ? due : !due)
 }
 
-const invoiceRow = (book: Book, one: Sale | Purchase, contactId: number) => {
+const contactIdOf = (one: Sale | Purchase): number => ('customerId' in one ? one.customerId : one.supplierId)
+
+const invoiceRow = (book: Book, one: Sale | Purchase) => {
   const company = book.company(one.companyId)
-  const contact = book.contact(contactId)
+  const contact = book.contact(contactIdOf(one))
   return {
     id: one.key,
     title: contact?.displayName ?? '',
@@ -161,7 +161,7 @@ const paymentRow = (book: Book, one: Payment) => {
   const paymentType = one.direction === 'in' ? 'Receive' : 'Pay'
   return {
     id: one.key,
-    title: partyName(book, one),
+    title: book.partyName(one),
     subtitle: paymentType,
     date: one.date,
     status: 'Submitted',
@@ -170,7 +170,7 @@ const paymentRow = (book: Book, one: Payment) => {
     metadata: {
       paymentType,
       partyType: titled(one.party.kind),
-      party: partyName(book, one),
+      party: book.partyName(one),
       company: name,
       reference: one.reference || one.document.key,
       modeOfPayment: one.method,
@@ -277,27 +277,17 @@ const listRecords = (call: Call) => {
   const customer = args.text('customer') === '' ? null : customerNamed(book, args.text('customer')).id
   const view = args.text('invoice_view')
 
-  if (domain === 'sales') {
-    const rows = book.sales.filter(
+  if (domain === 'sales' || domain === 'purchases') {
+    const invoices: readonly (Sale | Purchase)[] = book[domain]
+    const rows = invoices.filter(
       one =>
         here(one) &&
         dated(one) &&
         invoiceView(book, view, one) &&
-        (customer === null || one.customerId === customer) &&
-        found(search, one.key, one.reference, book.contactName(one.customerId)),
+        (customer === null || contactIdOf(one) === customer) &&
+        found(search, one.key, one.reference, book.contactName(contactIdOf(one))),
     )
-    return pageOf(args, rows, one => invoiceRow(book, one, one.customerId))
-  }
-  if (domain === 'purchases') {
-    const rows = book.purchases.filter(
-      one =>
-        here(one) &&
-        dated(one) &&
-        invoiceView(book, view, one) &&
-        customer === null &&
-        found(search, one.key, one.reference, book.contactName(one.supplierId)),
-    )
-    return pageOf(args, rows, one => invoiceRow(book, one, one.supplierId))
+    return pageOf(args, rows, one => invoiceRow(book, one))
   }
   if (domain === 'expenses') {
     const rows = book.expenses.filter(
@@ -313,7 +303,7 @@ const listRecords = (call: Call) => {
       one =>
         here(one) &&
         dated(one) &&
-        found(search, one.key, one.reference, one.document.key, partyName(book, one), one.method),
+        found(search, one.key, one.reference, one.document.key, book.partyName(one), one.method),
     )
     return pageOf(args, rows, one => paymentRow(book, one))
   }
@@ -601,13 +591,13 @@ const paymentSheet = ({ book }: Call, payment: Payment): Sheet => {
     id: payment.key,
     domain: 'wallet',
     doctype: 'Payment Entry',
-    title: partyName(book, payment),
+    title: book.partyName(payment),
     status: 'Submitted',
     docstatus: 1,
     currency,
     fields: fieldsOf(currency, [
       ['payment_type', 'Payment type', payment.direction === 'in' ? 'Receive' : 'Pay'],
-      ['party', titled(payment.party.kind), partyName(book, payment)],
+      ['party', titled(payment.party.kind), book.partyName(payment)],
       ['company', 'Company', name],
       ['posting_date', 'Date', payment.date, 'Date'],
       ['mode_of_payment', 'Mode of payment', payment.method],
@@ -643,9 +633,8 @@ const recordDetail = (call: Call): Sheet => {
   const name = args.needed('name')
   if (domain === 'contacts') {
     const kinds = args.has('contact_kind') ? [kindOf(args, 'contact_kind')] : (['customer', 'supplier'] as const)
-    const permitted = kinds.filter(kind => kinds.length === 1 || may(account, `${kind}s`))
+    const permitted = kinds.filter(kind => mayContact(account, kind))
     if (permitted.length === 0) throw siteForbidden()
-    for (const kind of permitted) needContact(account, kind)
     const contact = book.contacts.find(one => permitted.includes(one.kind) && one.key === name)
     if (!contact || !seesCompany(account, contact)) throw siteNotFound(`Contact ${name} not found`)
     return contactSheet(call, contact)
@@ -735,7 +724,7 @@ const globalSearch = (call: Call) => {
       hits.push({ id: one.key, domain, doctype, title: title(one), subtitle: subtitle(one) })
   }
   for (const kind of ['customer', 'supplier'] as const)
-    if (may(account, `${kind}s`))
+    if (mayContact(account, kind))
       add(
         'contacts',
         titled(kind),
@@ -780,7 +769,7 @@ const globalSearch = (call: Call) => {
       'wallet',
       'Payment Entry',
       visible.wallet(call),
-      one => partyName(book, one),
+      one => book.partyName(one),
       one => one.key,
     )
   if (may(account, 'projects'))

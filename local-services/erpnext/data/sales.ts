@@ -116,8 +116,9 @@ const draftForm = (call: Call) => {
   }
 }
 
-const readDraft = (call: Call, payload: Args, stored?: Sale): SaleInput => {
-  const { book, account } = call
+const readDraft = (call: Call, stored?: Sale): SaleInput => {
+  const { book, args, account } = call
+  const payload = args.inner('payload')
   const company = companyNamed(call, payload.needed('company'))
   if (payload.flag('updateStock')) throw siteInvalid('Drafts do not update the stock')
   const warehouses = new Set<string>()
@@ -142,7 +143,7 @@ const readDraft = (call: Call, payload: Args, stored?: Sale): SaleInput => {
   const first = company.locations.find(one => account.locationIds.includes(one.id))
   const customer = customerNamed(book, payload.needed('customer'))
   if (!seesCompany(account, customer)) throw siteNotFound(`Customer ${customer.key} not found`)
-  return {
+  const input = {
     companyId: company.id,
     locationId: warehouse === undefined ? (stored?.locationId ?? first?.id ?? 0) : warehouseNamed(call, warehouse),
     customerId: customer.id,
@@ -154,6 +155,8 @@ const readDraft = (call: Call, payload: Args, stored?: Sale): SaleInput => {
     remarks: payload.text('remarks', 2000),
     lines,
   }
+  args.end()
+  return input
 }
 
 /** Drafts only: submitting is done in the workspace itself. */
@@ -171,13 +174,13 @@ export const salesMethods = (book: Book) => ({
   create_sales_invoice: method(book, 'POST', call => {
     need(call.account, 'dashboard', 'sales')
     noSubmit(call.args)
-    return saleSheet(call, saveSale(book, call.account, readDraft(call, call.args.inner('payload'))))
+    return saleSheet(call, saveSale(book, call.account, readDraft(call)))
   }),
   update_sales_invoice: method(book, 'POST', call => {
     noSubmit(call.args)
     const stored = draft(call, call.args.needed('name'))
     sameVersion(stored, call.args)
-    return saleSheet(call, saveSale(book, call.account, readDraft(call, call.args.inner('payload'), stored), stored))
+    return saleSheet(call, saveSale(book, call.account, readDraft(call, stored), stored))
   }),
   delete_sales_invoice: method(book, 'POST', call => {
     const stored = draft(call, call.args.needed('name'))

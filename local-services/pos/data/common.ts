@@ -5,6 +5,7 @@ import { isDay } from '../../business/days.ts'
 import type { CompanyBook } from '../../business/records.ts'
 import { Refusal } from '../../business/writes.ts'
 import { type PosEnv, PosError, posConflict, posData, posInvalid, posNotFound } from '../../contract.ts'
+import { isRecord } from '../../secrets.ts'
 
 export type PosContext = Context<PosEnv>
 
@@ -67,27 +68,41 @@ export const windowOf = (context: PosContext): { from: string; to: string } | nu
 /** A date and time in the business's own time. Both companies live four hours ahead of UTC. */
 export const moment = (date: string, time: string): string => `${date}T${time}+04:00`
 
-/** Reads the members of a body and gathers what is wrong with them, so that one answer names all of it. */
+/**
+ * Reads the members of a body and gathers what is wrong with them, so that one answer names all of it. A member that
+ * nobody has read is wrong too.
+ */
 export class Body {
-  private readonly faults: Record<string, string[]> = {}
+  private readonly unread: Set<string>
 
   private constructor(
     private readonly values: Record<string, unknown>,
     private readonly prefix = '',
-    faults?: Record<string, string[]>,
+    private readonly faults: Record<string, string[]> = {},
+    /** This body and all inside it. */
+    private readonly parts: Body[] = [],
   ) {
-    if (faults) this.faults = faults
+    this.unread = new Set(Object.keys(values))
+    parts.push(this)
   }
 
   static async read(context: PosContext): Promise<Body> {
     const values: unknown = await context.req.json()
-    if (typeof values !== 'object' || values === null || Array.isArray(values))
-      throw new PosError(400, 'BAD_REQUEST', 'The request must be a JSON object.')
-    return new Body(values as Record<string, unknown>)
+    if (!isRecord(values)) throw new PosError(400, 'BAD_REQUEST', 'The request must be a JSON object.')
+    return new Body(values)
   }
 
   private fault(name: string, what: string): void {
     this.faults[this.prefix + name] = [`The ${name.replaceAll('_', ' ')} ${what}.`]
+  }
+
+  private take(name: string): unknown {
+    this.unread.delete(name)
+    return this.values[name]
+  }
+
+  private part(value: unknown, prefix: string): Body {
+    return new Body(isRecord(value) ? value : {}, `${this.prefix}${prefix}.`, this.faults, this.parts)
   }
 
   has(name: string): boolean {
@@ -96,49 +111,49 @@ export class Body {
 
   /** null and an absent member read as the empty text. */
   text(name: string, maximum: number, required = false): string {
-    const value = this.values[name] ?? ''
+    const value = this.take(name) ?? ''
     if (typeof value !== 'string' || value.length > maximum) this.fault(name, 'is not a valid text')
     else if (required && value.trim() === '') this.fault(name, 'field is required')
     return typeof value === 'string' ? value.trim() : ''
   }
 
   id(name: string): number {
-    const value = this.values[name]
+    const value = this.take(name)
     if (typeof value === 'number' && Number.isSafeInteger(value) && value > 0) return value
     this.fault(name, 'must be the number of a record')
     return 0
   }
 
   ids(name: string): number[] {
-    const value = this.values[name]
+    const value = this.take(name)
     if (Array.isArray(value) && value.length > 0 && value.every(one => Number.isSafeInteger(one))) return value
     this.fault(name, 'must be a list of records')
     return []
   }
 
   flag(name: string): boolean {
-    const value = this.values[name]
+    const value = this.take(name)
     if (typeof value !== 'boolean') this.fault(name, 'must be true or false')
     return value === true
   }
 
   /** A decimal text of at most four places, not negative. */
   decimal(name: string, above = -1): number {
-    const value = this.values[name]
+    const value = this.take(name)
     if (typeof value === 'string' && /^\d{1,15}(\.\d{1,4})?$/.test(value) && Number(value) > above) return Number(value)
     this.fault(name, above < 0 ? 'must be a decimal that is not negative' : `must be a decimal above ${above}`)
     return 0
   }
 
   day(name: string): string {
-    const value = this.values[name]
+    const value = this.take(name)
     if (isDay(value)) return value
     this.fault(name, 'must be a date')
     return ''
   }
 
   clientId(): string {
-    const value = this.values.client_id
+    const value = this.take('client_id')
     if (typeof value === 'string' && /^[0-9a-f-]{36}$/i.test(value)) return value
     this.fault('client_id', 'must be a UUID')
     return ''
@@ -147,28 +162,27 @@ export class Body {
   /** Refuses a change of something that is no longer as the caller read it. */
   fence(name: string, current: string | number): void {
     if (!this.has(name)) this.fault(name, 'field is required')
-    else if (this.values[name] !== current) throw posConflict()
+    else if (this.take(name) !== current) throw posConflict()
   }
 
   member(name: string): Body {
-    const value = this.values[name]
-    const inner = typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}
-    return new Body(inner as Record<string, unknown>, `${this.prefix}${name}.`, this.faults)
+    const value = this.take(name)
+    if (value !== undefined && !isRecord(value)) this.fault(name, 'must be an object')
+    return this.part(value, name)
   }
 
   list<T>(name: string, read: (one: Body) => T): T[] {
-    const value = this.values[name]
+    const value = this.take(name)
     if (!Array.isArray(value) || value.length === 0 || value.length > 100) {
       this.fault(name, 'must be a list of 1 to 100 entries')
       return []
     }
-    return value.map((one, index) =>
-      read(new Body((one ?? {}) as Record<string, unknown>, `${this.prefix}${name}.${index}.`, this.faults)),
-    )
+    return value.map((one, index) => read(this.part(one, `${name}.${index}`)))
   }
 
   /** Call it when everything is read. */
   check(): void {
+    for (const part of this.parts) for (const name of part.unread) part.fault(name, 'is not known')
     if (Object.keys(this.faults).length > 0) throw posInvalid(this.faults)
   }
 }

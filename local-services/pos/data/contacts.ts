@@ -4,7 +4,7 @@ import type { Book } from '../../business/book.ts'
 import { moneyText } from '../../business/money.ts'
 import type { Contact, ContactKind } from '../../business/records.ts'
 import { byClientId, deleteContact, saveContact, setArchived } from '../../business/writes.ts'
-import { type Account, may, type PosEnv, posForbidden, posPage } from '../../contract.ts'
+import { type Account, may, type PosEnv, posForbidden, posInvalid, posPage } from '../../contract.ts'
 import { answer, Body, companyOf, have, idOf, type PosContext } from './common.ts'
 import { performance } from './performance.ts'
 
@@ -19,8 +19,9 @@ export const readableContacts = (book: Book, account: Account, kind: ContactKind
   return book.contacts.filter(one => one.kind === kind && seesCompany(account, one) && (everything || own.has(one.id)))
 }
 
-const readContact = async (context: PosContext) => {
+const readContact = async (context: PosContext, kind: ContactKind) => {
   const body = await Body.read(context)
+  if (body.text('type', 20) !== kind) throw posInvalid({ type: [`The type must be ${kind}.`] })
   const name = body.text('name', 500, true)
   const businessName = body.text('business_name', 500)
   const address = body.member('address')
@@ -107,7 +108,7 @@ export const contactRoutes = (app: Hono<PosEnv>, book: Book): void => {
       base,
       answer(async context => {
         if (!may(context.get('account'), `${kind}.create`)) throw posForbidden()
-        const { body, fields } = await readContact(context)
+        const { body, fields } = await readContact(context, kind)
         const clientId = body.clientId()
         body.check()
         const known = byClientId(book.contacts, clientId)
@@ -120,7 +121,7 @@ export const contactRoutes = (app: Hono<PosEnv>, book: Book): void => {
       answer(async context => {
         if (!may(context.get('account'), `${kind}.update`)) throw posForbidden()
         const stored = contact(context)
-        const { body, fields } = await readContact(context)
+        const { body, fields } = await readContact(context, kind)
         body.check()
         return { record: view(context, saveContact(book, kind, fields, stored.companyId, stored)) }
       }),

@@ -237,7 +237,11 @@ const searchAll = (book: Book, context: PosContext) => {
 export const overviewRoutes = (app: Hono<PosEnv>, book: Book): void => {
   app.get(
     '/dashboard',
-    answer(context => dashboard(book, context)),
+    answer(context => {
+      const data = dashboard(book, context)
+      const asked = context.req.query('desktop_summary_version') === '1'
+      return asked ? data : { ...data, desktop_summary: undefined }
+    }),
   )
   app.get(
     '/search',

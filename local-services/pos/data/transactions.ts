@@ -6,7 +6,7 @@ import type { Book } from '../../business/book.ts'
 import { inShift } from '../../business/figures.ts'
 import { moneyText, priceOf, priceText } from '../../business/money.ts'
 import { paidPrice } from '../../business/pricing.ts'
-import type { Contact, Document, Expense, Payment, Purchase, Sale } from '../../business/records.ts'
+import type { Contact, Document, Expense, Line, Payment, Purchase, Sale } from '../../business/records.ts'
 import { byClientId, deleteSale, type SaleInput, saveSale } from '../../business/writes.ts'
 import { type Account, may, type Permission, type PosEnv, posForbidden, posInvalid, posPage } from '../../contract.ts'
 import { answer, Body, companyOf, have, idOf, moment, type PosContext, placesOf, windowOf } from './common.ts'
@@ -71,6 +71,16 @@ const shared = (book: Book, one: Document) => {
   }
 }
 
+const lineView = (book: Book, line: Line) => ({
+  id: String(line.id),
+  product_id: String(book.productOf(line.variantId)?.id ?? ''),
+  variation_id: String(line.variantId),
+  product_name: book.productOf(line.variantId)?.name ?? '',
+  variation_name: book.variant(line.variantId)?.name ?? '',
+  quantity: String(line.quantity),
+  unit_name: line.uom,
+})
+
 const saleRow = (book: Book, sale: Sale) => ({
   ...shared(book, sale),
   status: sale.draft ? 'draft' : 'final',
@@ -90,13 +100,7 @@ const saleDetail = (book: Book, sale: Sale) => {
     lines: sale.lines.map(line => {
       const price = paidPrice(sale, line)
       return {
-        id: String(line.id),
-        product_id: String(book.productOf(line.variantId)?.id ?? ''),
-        variation_id: String(line.variantId),
-        product_name: book.productOf(line.variantId)?.name ?? '',
-        variation_name: book.variant(line.variantId)?.name ?? '',
-        quantity: String(line.quantity),
-        unit_name: line.uom,
+        ...lineView(book, line),
         unit_price: priceText(Math.round(price / (1 + sale.taxPercent / 100)), currency),
         unit_price_including_tax: priceText(price, currency),
         note: line.description || null,
@@ -122,13 +126,7 @@ const purchaseDetail = (book: Book, purchase: Purchase) => {
     notes: purchase.remarks || null,
     base_version: version(purchase),
     lines: purchase.lines.map(line => ({
-      id: String(line.id),
-      product_id: String(book.productOf(line.variantId)?.id ?? ''),
-      variation_id: String(line.variantId),
-      product_name: book.productOf(line.variantId)?.name ?? '',
-      variation_name: book.variant(line.variantId)?.name ?? '',
-      quantity: String(line.quantity),
-      unit_name: line.uom,
+      ...lineView(book, line),
       unit_cost_including_tax: priceText(line.rate, currency),
     })),
   }
@@ -151,7 +149,7 @@ const expenseDetail = (book: Book, expense: Expense) => ({
 
 const paymentRow = (book: Book, payment: Payment) => {
   const { currency } = book.company(payment.companyId)
-  const employee = { id: String(payment.party.id), type: 'employee', name: book.staffName(payment.party.id) }
+  const employee = { id: String(payment.party.id), type: 'employee', name: book.partyName(payment) }
   return {
     id: String(payment.id),
     reference: payment.reference || payment.key,
@@ -294,79 +292,48 @@ export const transactionRoutes = (app: Hono<PosEnv>, book: Book): void => {
     }),
   )
 
-  const purchases = (context: PosContext) => readablePurchases(book, context.get('account'))
-  app.get(
-    '/purchases',
-    answer(context =>
-      list(
-        context,
-        purchases(context).filter(one =>
-          found(search(context), one.key, one.reference, book.contactName(one.supplierId)),
-        ),
-        purchaseRow,
-      ),
-    ),
+  /** What is only read here: as a list, and one by one. */
+  const read = <T extends { id: number }>(
+    kind: 'purchase' | 'expense' | 'payment',
+    readable: (context: PosContext) => T[],
+    textsOf: (one: T) => string[],
+    row: (book: Book, one: T) => unknown,
+    detail: (book: Book, one: T) => unknown,
+  ) => {
+    app.get(
+      `/${kind}s`,
+      answer(context => {
+        const rows = readable(context).filter(one => found(search(context), ...textsOf(one)))
+        return list(context, rows, row)
+      }),
+    )
+    app.get(
+      `/${kind}s/:id{[0-9]+}`,
+      answer(context => {
+        const one = readable(context).find(({ id }) => id === idOf(context))
+        return detail(book, have(one, kind))
+      }),
+    )
+  }
+  read(
+    'purchase',
+    context => readablePurchases(book, context.get('account')),
+    one => [one.key, one.reference, book.contactName(one.supplierId)],
+    purchaseRow,
+    purchaseDetail,
   )
-  app.get(
-    '/purchases/:id{[0-9]+}',
-    answer(context =>
-      purchaseDetail(
-        book,
-        have(
-          purchases(context).find(one => one.id === idOf(context)),
-          'purchase',
-        ),
-      ),
-    ),
+  read(
+    'expense',
+    context => readableExpenses(book, context.get('account')),
+    one => [one.key, book.staffName(one.staffId), ...one.lines.map(line => line.type)],
+    expenseRow,
+    expenseDetail,
   )
-
-  const expenses = (context: PosContext) => readableExpenses(book, context.get('account'))
-  app.get(
-    '/expenses',
-    answer(context =>
-      list(
-        context,
-        expenses(context).filter(one =>
-          found(search(context), one.key, book.staffName(one.staffId), ...one.lines.map(line => line.type)),
-        ),
-        expenseRow,
-      ),
-    ),
-  )
-  app.get(
-    '/expenses/:id{[0-9]+}',
-    answer(context =>
-      expenseDetail(
-        book,
-        have(
-          expenses(context).find(one => one.id === idOf(context)),
-          'expense',
-        ),
-      ),
-    ),
-  )
-
-  const payments = (context: PosContext) => readablePayments(book, context.get('account'))
-  app.get(
-    '/payments',
-    answer(context => {
-      const rows = byShift(book, context, payments(context)).filter(one =>
-        found(search(context), one.key, one.reference, book.contactName(one.party.id), one.method),
-      )
-      return list(context, rows, paymentRow)
-    }),
-  )
-  app.get(
-    '/payments/:id{[0-9]+}',
-    answer(context => ({
-      ...paymentRow(
-        book,
-        have(
-          payments(context).find(one => one.id === idOf(context)),
-          'payment',
-        ),
-      ),
-      currency: context.get('business').currency,
-    })),
+  read(
+    'payment',
+    context => byShift(book, context, readablePayments(book, context.get('account'))),
+    one => [one.key, one.reference, book.partyName(one), one.method],
+    paymentRow,
+    (_book, one) => ({ ...paymentRow(book, one), currency: book.company(one.companyId).currency }),
   )
 }

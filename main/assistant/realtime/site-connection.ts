@@ -1,16 +1,25 @@
 import type { Stop } from '../../../platform/index.ts'
-import { errorName, errorText, type Log } from '../../core/index.ts'
+import { type Clock, errorName, errorText, type Log } from '../../core/index.ts'
 import type { DesktopSession } from '../../session/index.ts'
 import type { ConnectionListener } from './connection-listener.ts'
 
 const ENTERPRISE_RETRY_LIMIT = 6
 const RETRY_BASE_MS = 1_000
 const RETRY_MAX_MS = 30_000
+const RETRY_SLOW_MS = 5 * 60_000
 
-/** The live connection to a workspace's site, which looks after its own recovery. */
-export const connectEnterprise = (session: DesktopSession, listener: ConnectionListener, log: Log): Stop => {
+/**
+ * The live connection to a workspace's site. The client tries a few times to come back by itself; after that, and when
+ * the site has turned it away, it is asked to every five minutes: a site under maintenance does both.
+ */
+export const connectEnterprise = (
+  session: DesktopSession,
+  listener: ConnectionListener,
+  { clock, log }: { clock: Clock; log: Log },
+): Stop => {
   let stopped = false
   let close: Stop = () => undefined
+  let stopRetryTimer: Stop = () => undefined
 
   const open = async () => {
     const { io } = await import('socket.io-client')
@@ -31,18 +40,25 @@ export const connectEnterprise = (session: DesktopSession, listener: ConnectionL
       socket.off()
       socket.disconnect()
     }
+    const retryLater = () => {
+      stopRetryTimer()
+      stopRetryTimer = clock.after(RETRY_SLOW_MS, () => socket.connect())
+    }
 
     socket.on('connect', () => {
       listener.status('live')
       log('info', 'Orvanta realtime connected')
     })
     socket.on('disconnect', reason => {
-      listener.status(reason === 'io server disconnect' ? 'expired' : 'reconnecting')
+      const turnedAway = reason === 'io server disconnect'
+      listener.status(turnedAway ? 'expired' : 'reconnecting')
+      if (turnedAway) retryLater()
       log('warn', 'Orvanta realtime disconnected', { reason })
     })
     socket.on('connect_error', failure => {
-      // A socket that the site has turned away doesn't try again.
+      // A socket that the site has turned away doesn't try again by itself.
       listener.status(socket.active ? 'reconnecting' : 'expired')
+      if (!socket.active) retryLater()
       log('warn', 'Orvanta realtime connection failed', { message: failure.message })
     })
     socket.io.on('reconnect_attempt', () => {
@@ -52,6 +68,7 @@ export const connectEnterprise = (session: DesktopSession, listener: ConnectionL
       if (stopped) return
       listener.status('offline')
       log('warn', 'Orvanta realtime recovery attempts exhausted')
+      retryLater()
     })
     socket.on('orvanta_event', (event: unknown) => listener.event(event))
   }
@@ -63,6 +80,7 @@ export const connectEnterprise = (session: DesktopSession, listener: ConnectionL
   })
   return () => {
     stopped = true
+    stopRetryTimer()
     close()
   }
 }

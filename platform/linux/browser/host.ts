@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Facts } from '../../index.ts'
+import type { Facts, Size } from '../../index.ts'
 import { Listeners } from '../../listeners.ts'
 import { type Chromium, chromiumFlags, createProfile, findChromium, launchChromium } from './chromium.ts'
 import { Display } from './display.ts'
@@ -12,6 +12,8 @@ export interface NativePage {
   /** The window, as the display server names it. */
   readonly window: number
   readonly display: Display
+  /** The display counts pixels of its own, which a dense screen has several of for each of the page's. */
+  onDisplay(size: Size): Size
   readonly crashed: Listeners<[reason: string, code: number]>
   /** Resolves when the page no longer exists. */
   readonly gone: Promise<void>
@@ -31,6 +33,17 @@ interface Running extends Chromium {
 const EMPTY_PAGE = 'data:text/html,<title>Orvanta</title>'
 const OPENING = 30_000
 const ENDING = 3_000
+
+const density = async (session: Session): Promise<number> => {
+  const ask = () => session.send('Runtime.evaluate', { expression: 'devicePixelRatio' })
+  // The page may just be taking the place of the one that comes before any other.
+  const { result } = await ask().catch(ask)
+  return Number(result.value) || 1
+}
+
+const scaledBy =
+  (scale: number): NativePage['onDisplay'] =>
+  ({ width, height }) => ({ width: Math.round(width * scale), height: Math.round(height * scale) })
 
 /** The one browser process. It starts with the first window and ends with the last. */
 export class BrowserHost {
@@ -126,9 +139,12 @@ export class BrowserHost {
       const abandoned = new Promise<never>((_, reject) => {
         patience.signal.addEventListener('abort', () => reject(patience.signal.reason))
       })
-      const attached = found.then(async id => ({ id, session: await running.connection.attach(id) }))
-      const [{ display, window }, { id, session }] = await Promise.race([Promise.all([caught, attached]), abandoned])
-      return this.createPage(running, { id, session, window, display })
+      const attached = found.then(async id => {
+        const session = await running.connection.attach(id)
+        return { id, session, onDisplay: scaledBy(await density(session)) }
+      })
+      const [native, page] = await Promise.race([Promise.all([caught, attached]), abandoned])
+      return this.createPage(running, { ...native, ...page })
     } catch (failure) {
       if (started !== running) started.process.kill()
       else if (running.pages.size === 0) running.process.kill()
@@ -139,7 +155,7 @@ export class BrowserHost {
     }
   }
 
-  private createPage(running: Running, found: Pick<NativePage, 'id' | 'session' | 'window' | 'display'>): NativePage {
+  private createPage(running: Running, found: Omit<NativePage, 'crashed' | 'gone' | 'close'>): NativePage {
     const crashed: NativePage['crashed'] = new Listeners()
     const gone = new Promise<void>(leave => running.pages.set(found.id, { crashed, leave }))
     const { browser } = running.connection

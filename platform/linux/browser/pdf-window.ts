@@ -44,7 +44,7 @@ export const openPdf = async (
     throw new Error(destroyed ? 'The PDF window was closed.' : 'The PDF could not be shown.', { cause: failure })
   }
   session.tell('Page.resetNavigationHistory')
-  display.resize(window, SIZE)
+  display.resize(window, page.onDisplay(SIZE))
   display.show(window, { titleBar: true, owner })
   return {
     get destroyed() {

@@ -60,10 +60,7 @@ afterAll(async () => {
   await application.remove()
 })
 
-beforeEach(async () => {
-  opened.mockClear()
-  asked.mockClear()
-  log.mockClear()
+const startBrowser = async (...flags: string[]) => {
   browser = createLinuxBrowser({
     facts: {
       os: 'linux',
@@ -72,7 +69,7 @@ beforeEach(async () => {
       userData: join(application.folder, 'user-data'),
       environment: process.env,
     } as Facts,
-    args: ['--use-fake-device-for-media-stream'],
+    args: ['--use-fake-device-for-media-stream', ...flags],
     patience: 300,
     log,
     onWindowsClosed: () => undefined,
@@ -89,6 +86,13 @@ beforeEach(async () => {
   window.show()
   await vi.waitFor(() => expect(window.state.focused).toBe(true))
   page = await browser.page(window)
+}
+
+beforeEach(async () => {
+  opened.mockClear()
+  asked.mockClear()
+  log.mockClear()
+  await startBrowser()
 })
 
 afterEach(async () => {
@@ -317,6 +321,16 @@ it('is moved by its bar and sized by its edges, never below its smallest size', 
   await vi.waitFor(async () => expect(await place()).toEqual({ ...moved, destX: moved.destX + 100, width: 1100 }))
   await page.mouse.click(600, 25, { count: 2 })
   await vi.waitFor(() => expect(window.state.maximized).toBe(true))
+})
+
+it('gives the page its size on a dense screen as well', async () => {
+  await browser.close()
+  await startBrowser('--force-device-scale-factor=1.25')
+  const width = () => page.evaluate(() => innerWidth)
+  await vi.waitFor(async () => expect(await width()).toBe(1200))
+  const { destX, destY, width: right } = await place()
+  await drag([destX + right - 2, destY + 300], [-400, 0])
+  await vi.waitFor(async () => expect(await width()).toBe(1100))
 })
 
 it('tells of a page that hangs, but not while it asks a question', async () => {

@@ -113,7 +113,10 @@ export class ChromiumWindow implements AppWindow {
     this.whenOpened(page => {
       if (!this.visible) return
       const { minimumSize, titleBar } = this.options
-      page.display.show(page.window, { minimumSize, titleBar: titleBar === 'system' })
+      page.display.show(page.window, {
+        minimumSize: minimumSize && page.onDisplay(minimumSize),
+        titleBar: titleBar === 'system',
+      })
       if (this.maximized) page.display.maximize(page.window, true)
       // The browser learns a little later that its window can be seen. Told before, it would drop what it has drawn.
       setTimeout(() => page.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false }), SETTLING)
@@ -187,7 +190,7 @@ export class ChromiumWindow implements AppWindow {
   private settle(page: NativePage): NativePage {
     const { session, display, window } = page
     this.page = page
-    display.resize(window, this.options.size)
+    display.resize(window, page.onDisplay(this.options.size))
     const stopWatching = display.watch(window, state => this.follow(state))
     const stopPinging = watchResponses(
       session,
@@ -343,10 +346,10 @@ export class ChromiumWindow implements AppWindow {
     else this.emit('bridgeFailed', { path: this.options.bridgeScript ?? '', message: request[1] })
   }
 
-  private pull({ display, window }: NativePage, edge: Edge | null): void {
+  private pull({ display, window, onDisplay }: NativePage, edge: Edge | null): void {
     if (edge === null && this.native.maximized) return
     // It ends early when the window goes.
-    display.drag(window, edge, this.options.minimumSize ?? SMALLEST).catch(() => undefined)
+    display.drag(window, edge, onDisplay(this.options.minimumSize ?? SMALLEST)).catch(() => undefined)
   }
 
   private press(keys: string): void {

@@ -5,6 +5,7 @@ import type { Report } from '../../quit-order.ts'
 import type { Programs } from './programs.ts'
 
 const FILE = 'orvanta.desktop'
+const PATIENCE = 10_000
 
 export interface LinkOptions {
   /** The user's data folder, which holds `applications/`. */
@@ -50,8 +51,9 @@ export const registerLinks = async (scheme: string, options: LinkOptions): Promi
     if (present === wanted) return
     await mkdir(folder, { recursive: true })
     await writeFile(path, wanted)
-    programs.run('xdg-mime', ['default', FILE, `x-scheme-handler/${scheme}`]).then(({ code, errors }) => {
-      if (code !== 0) failed(errors.trim() || `xdg-mime ended with ${code}`)
+    // It must finish even if the application ends meanwhile: the next start finds the entry and does nothing more.
+    programs.launch('xdg-mime', ['default', FILE, `x-scheme-handler/${scheme}`], PATIENCE).then(code => {
+      if (code) failed(`xdg-mime ended with ${code}`)
     }, failed)
   } catch (failure) {
     failed(failure)

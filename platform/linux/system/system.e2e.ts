@@ -1,5 +1,5 @@
 import { readdirSync } from 'node:fs'
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PNG } from 'pngjs'
@@ -189,6 +189,14 @@ describe('a Linux desktop', () => {
     expect(await readFile(path, 'utf8')).toBe(entry)
     const call = 'default orvanta.desktop x-scheme-handler/orvanta\n'
     await vi.waitFor(() => expect(desktop.read('mime')).toBe(call + call))
+  })
+
+  it('finishes the registration of links when the application ends at once', async () => {
+    await rm(join(desktop.environment.XDG_DATA_HOME ?? '', 'applications'), { recursive: true, force: true })
+    await desktop.install('xdg-mime', '/bin/sleep 0.3; echo done > "$LOG/mime"')
+    await system.life.registerLinks('orvanta')
+    system.close()
+    await vi.waitFor(() => expect(desktop.read('mime')).toBe('done\n'))
   })
 
   it('tells why a path could not be opened', async () => {

@@ -68,6 +68,8 @@ it.each([
   ['/contacts/supplier/S-1', '/contacts/suppliers'],
   ['/contacts/supplier/S-1/full', '/contacts/supplier/S-1/full'],
   ['/expenses/E-1', '/expenses'],
+  ['/settings/North%20Wind', '/settings'],
+  ['/settings/connections', '/settings/connections'],
   ['/sales/new', '/sales/new'],
 ])('finds %s over %s', (path, list) => {
   expect(pageBehind(path)).toBe(list)

@@ -1,19 +1,29 @@
 import { CircleQuestionMark } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { type ComponentProps, useEffect, useState } from 'react'
 import { settings } from '../../../shared/settings.ts'
 import { shortcutCommands, shortcutReference } from '../../../shared/shortcuts.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { IconButton, Menu, MenuFact, MenuGroup, MenuLink, MenuSeparator } from '../../kit/index.ts'
+import { IconButton, Menu, MenuFact, MenuGroup, MenuLink, MenuSeparator, Tooltip } from '../../kit/index.ts'
 import { isDarwin } from '../keyboard/shortcut-hints.ts'
 import styles from './help-menu.module.css'
 import sidebar from './sidebar.module.css'
 import topBar from './top-bar.module.css'
 
 interface HelpMenuProps {
-  variant: 'sidebar' | 'topbar'
+  /** The rail is the sidebar without its words. */
+  variant: 'sidebar' | 'rail' | 'topbar'
   /** Opens also when the application menu asks to show the shortcuts. */
   listenForMenuRequests?: boolean
 }
+
+const SidebarEntry = ({ rail, ...button }: ComponentProps<'button'> & { rail: boolean }) => (
+  <Tooltip text="Help" side="right" disabled={!rail}>
+    <button type="button" {...button} className={sidebar.entry} aria-label="Help">
+      <CircleQuestionMark size={18} />
+      <span className={sidebar.label}>Help</span>
+    </button>
+  </Tooltip>
+)
 
 export const HelpMenu = ({ variant, listenForMenuRequests = false }: HelpMenuProps) => {
   const [open, setOpen] = useState(false)
@@ -25,7 +35,7 @@ export const HelpMenu = ({ variant, listenForMenuRequests = false }: HelpMenuPro
 
   const canCheck = bridge?.app.canCheckForUpdates !== false
   const commands = shortcutCommands.filter(command => canCheck || command !== 'check-for-updates')
-  const inSidebar = variant === 'sidebar'
+  const inSidebar = variant !== 'topbar'
 
   return (
     <Menu
@@ -36,10 +46,7 @@ export const HelpMenu = ({ variant, listenForMenuRequests = false }: HelpMenuPro
       align={inSidebar ? 'start' : 'end'}
       trigger={
         inSidebar ? (
-          <button type="button" className={sidebar.entry} aria-label="Help">
-            <CircleQuestionMark size={18} />
-            <span className={sidebar.label}>Help</span>
-          </button>
+          <SidebarEntry rail={variant === 'rail'} />
         ) : (
           <IconButton label="Help" icon={CircleQuestionMark} iconSize={18} className={topBar.tool} />
         )

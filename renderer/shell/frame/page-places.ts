@@ -57,8 +57,12 @@ const titleOf = (path: string) => (Object.hasOwn(titles, path) ? titles[path] : 
 export const pageHeading = (path: string): readonly [title: string, subtitle: string] | null =>
   hasOwnHeading(path) ? null : (titleOf(path) ?? titleOf(sectionOf(path)) ?? ['Orvanta', 'Your business, live.'])
 
+/** Their paths look like those of companies. */
+const settingsPages = ['/settings/connections', '/settings/background-ai']
+
 /** What fills the page area: a record opens over its list, which stays as far scrolled as it was. */
 export const pageBehind = (path: string): string => {
+  if (settingsPages.includes(path)) return path
   const contact = matchReleaseContactDetailRoute(path)
   if (contact) return contact.fullPage ? path : `/contacts/${contact.kind}s`
   const record = matchReleaseDetailRoute(path)

@@ -58,7 +58,7 @@ export const Sidebar = ({
         ))}
       </nav>
       <div className={styles.foot}>
-        <HelpMenu variant="sidebar" />
+        <HelpMenu variant={rail ? 'rail' : 'sidebar'} />
         {onAssistant && (
           <Tooltip text="Vyn AI" side="right" disabled={!rail}>
             <button

@@ -62,7 +62,8 @@ export const salesInvoiceOptions: EndpointHandler = async (vyn, values) => {
 export const salesInvoiceDraft: EndpointHandler = async (vyn, { name }) => {
   const { session } = vyn
   const address = `/sales/${positiveId(name, 'the sales draft editor')}` as const
-  const { id, record, currency } = sourceOf(await vyn.send('GET', address), session)
+  const { id, record, ...source } = sourceOf(await vyn.send('GET', address), session)
+  const currency = firstText(record.currency, source.currency)
   const contact = fields(record.contact)
   const mobile = text(contact.mobile)
   const email = text(contact.email)

@@ -37,7 +37,8 @@ const lineItem = (source: unknown): LineItem => {
 }
 
 /** A final invoice, or a draft that can still be changed. */
-export const salesDetail = ({ id, record, currency }: Source, final: boolean): RecordDetail => {
+export const salesDetail = ({ id, record, ...source }: Source, final: boolean): RecordDetail => {
+  const currency = firstText(record.currency, source.currency)
   const contact = fields(record.contact)
   const total = numeric(record.total)
   const paid = numeric(record.net_paid)

@@ -248,6 +248,15 @@ describe('the detail of', () => {
     for (const [path, domain, expected, more] of cases)
       expect(await detail(path, bare, domain, more)).toMatchObject({ ...expected, domain, currency: 'EUR', actions })
   })
+
+  it.each([
+    ['/invoices/1', 'sales', 'USD'],
+    ['/purchases/1', 'purchases', 'KWD'],
+    ['/customers/1', 'contacts', 'KWD'],
+  ])('%s tells its amounts in the right one of two currencies', async (path, domain, currency) => {
+    const answer = { record: { id: '1', currency: 'USD' }, currency: 'KWD' }
+    expect(await detail(path, answer, domain)).toMatchObject({ currency })
+  })
 })
 
 it('asks for the performance of exactly one record', async () => {

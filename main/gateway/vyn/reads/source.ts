@@ -10,6 +10,7 @@ export type RowProjection = (record: Fields, currency: string, session: VynSessi
 export interface Source {
   id: string
   record: Fields
+  /** That of the business: a record may name one of its own beside it. */
   currency: string
 }
 
@@ -17,6 +18,6 @@ export type DetailProjection = (source: Source) => RecordDetail
 
 export const sourceOf = (answer: unknown, session: VynSession): Source => {
   const record = nativeRecord(answer)
-  const currency = firstText(record.currency, fields(answer).currency, session.currency)
+  const currency = firstText(fields(answer).currency, record.currency, session.currency)
   return { id: text(record.id), record, currency }
 }
