@@ -122,7 +122,7 @@ export class Application {
   async findPage(): Promise<Page> {
     const { platform, window } = this
     if (!platform || !window) throw new Error('The application has no window')
-    await until('the first screen', () => this.shown && window.state.visible)
+    await until('the first screen', () => this.shown && window.state.visible && window.url !== '')
     this.page = await platform.page(window)
     this.page.setDefaultTimeout(PATIENCE)
     return this.page

@@ -1,7 +1,7 @@
 // Builds into dist/ what has changed since the last build. `node scripts/build.mjs [part ...]` builds only those parts.
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { existsSync, renameSync } from 'node:fs'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { root } from './setup.mjs'
@@ -90,6 +90,7 @@ const buildPart = async (build, name, { from, configs }) => {
   if (last === print && existsSync(target)) return false
   // Built beside and then moved, so that an application that starts meanwhile never finds half of it.
   const beside = join(root, 'dist', `.${name}-${process.pid}`)
+  const former = `${beside}-former`
   try {
     for (const config of configs)
       await build({
@@ -99,10 +100,10 @@ const buildPart = async (build, name, { from, configs }) => {
         ...config,
         build: { ...config.build, outDir: beside, emptyOutDir: false },
       })
-    await rm(target, { recursive: true, force: true })
-    await rename(beside, target)
+    if (existsSync(target)) renameSync(target, former)
+    renameSync(beside, target)
   } finally {
-    await rm(beside, { recursive: true, force: true })
+    for (const folder of [beside, former]) await rm(folder, { recursive: true, force: true })
   }
   await mkdir(join(root, '.cache/build'), { recursive: true })
   await writeFile(stamp, print)
