@@ -50,6 +50,8 @@ const memoryOf = (id: number): number => {
 
 const measure = async (column: Column, start: () => ChildProcess): Promise<{ time: number; memory: number }> => {
   await waitFor(column, false)
+  // What the program before leaves behind takes a while to end.
+  await pause(400)
   const begun = performance.now()
   const program = start()
   try {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
@@ -50,5 +50,21 @@ it('takes its browser along when it is killed', async () => {
     await once(main, 'exit')
   }
   await until('the end of the browser', () => browsers().length === 0)
+  rmSync(userData, { recursive: true, force: true, maxRetries: 5 })
+})
+
+it('fails when the browser opens no window', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'orvanta-no-window-'))
+  writeFileSync(join(userData, 'chromium'), '#!/bin/sh\nexit 3\n', { mode: 0o755 })
+  const main = spawn(process.execPath, ['dist/main/main.js'], {
+    env: {
+      ...process.env,
+      PATH: `${userData}:${process.env.PATH}`,
+      ORVANTA_USER_DATA: userData,
+      XDG_DATA_HOME: userData,
+    },
+    stdio: 'ignore',
+  })
+  expect(await once(main, 'exit')).toEqual([1, null])
   rmSync(userData, { recursive: true, force: true, maxRetries: 5 })
 })

@@ -1,4 +1,5 @@
 import { earlyRestore } from './early-restore.ts' // First, so that it runs before all that follows.
+import './early-sign-in.ts'
 import '@fontsource-variable/ibm-plex-sans'
 import './styles/tokens.css'
 import './styles/base.css'

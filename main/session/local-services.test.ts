@@ -19,7 +19,6 @@ import { AuthService, registerIpc, SecureStore } from './index.ts'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
-const patience = { timeout: 4_000 }
 
 const services = await startRoutedServices()
 let folder: string
@@ -101,7 +100,7 @@ it.each([
   expect(await second.ask('sessionRestore')).toEqual(session)
   const { token } = second.access.currentSession() ?? {}
   for (let left = due; left > 0; left -= DAY) await second.pass(Math.min(left, DAY))
-  await expect.poll(() => second.events, patience).toContain('sessionUpdated')
+  await expect.poll(() => second.events).toContain('sessionUpdated')
   expect(second.access.currentSession()?.token).not.toBe(token)
 
   const third = await start()
@@ -159,7 +158,7 @@ it('signs in with a code, by a phone and by the browser', async () => {
   await ask('sessionLogout')
 
   const signedIn = ask('sessionOAuth', { provider: 'google' })
-  await expect.poll(() => platform.calls.openUrl, patience).toHaveLength(1)
+  await expect.poll(() => platform.calls.openUrl).toHaveLength(1)
   const page = await fetch(`${platform.calls.openUrl[0]}`, { redirect: 'manual' })
   auth.receiveDeepLink(`${page.headers.get('location')}`)
   expect(await signedIn).toMatchObject({ provider: 'google', authMethod: 'google' })

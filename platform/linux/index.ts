@@ -38,10 +38,15 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
   const { log = () => undefined, exit = code => process.exit(code) } = options
   const report: Report = log
   const facts = createFacts(options)
+  let exitCode = 0
   const browser = createLinuxBrowser({
     facts,
     log: (message, context) => log('warn', message, context),
     args: options.browserArguments,
+    onOpenFailed(failure) {
+      exitCode = 1
+      log('error', 'Orvanta could not open its window', { error: errorText(failure) })
+    },
     onWindowsClosed: () => system.life.windowsClosed(),
     quit: () => system.life.quit(),
   })
@@ -63,7 +68,7 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
     async end() {
       await close()
       await updates.finish()
-      exit(0)
+      exit(exitCode)
     },
   })
   const updates = new PackageUpdates({

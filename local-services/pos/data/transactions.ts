@@ -209,10 +209,16 @@ export const transactionRoutes = (app: Hono<PosEnv>, book: Book): void => {
     const page = posPage(rows, context.req.query(), context.get('business').currency)
     return { ...page, items: page.items.map(one => view(book, one)) }
   }
-  const search = (context: PosContext) => context.req.query('q') ?? ''
+  /** The address is read once, not for every row. */
+  const search = (context: PosContext) => {
+    const query = context.req.query('q') ?? ''
+    return (...texts: string[]) => found(query, ...texts)
+  }
   const sales = (context: PosContext) => readableSales(book, context.get('account'))
-  const saleFound = (context: PosContext) => (sale: Sale) =>
-    found(search(context), sale.key, sale.reference, book.contactName(sale.customerId))
+  const saleFound = (context: PosContext) => {
+    const matches = search(context)
+    return (sale: Sale) => matches(sale.key, sale.reference, book.contactName(sale.customerId))
+  }
   const sale = (context: PosContext, draft: boolean): Sale =>
     have(
       sales(context).find(one => one.id === idOf(context) && one.draft === draft),
@@ -233,7 +239,9 @@ export const transactionRoutes = (app: Hono<PosEnv>, book: Book): void => {
     answer(context =>
       list(
         context,
-        sales(context).filter(one => one.draft && saleFound(context)(one)),
+        sales(context)
+          .filter(one => one.draft)
+          .filter(saleFound(context)),
         saleRow,
       ),
     ),
@@ -303,7 +311,8 @@ export const transactionRoutes = (app: Hono<PosEnv>, book: Book): void => {
     app.get(
       `/${kind}s`,
       answer(context => {
-        const rows = readable(context).filter(one => found(search(context), ...textsOf(one)))
+        const matches = search(context)
+        const rows = readable(context).filter(one => matches(...textsOf(one)))
         return list(context, rows, row)
       }),
     )

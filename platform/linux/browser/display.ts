@@ -72,6 +72,8 @@ export class Display {
     const { x } = this
     return new Promise((resolve, reject) => {
       let caught = 0
+      /** On a busy machine it is mapped, or taken over by the window manager, before it is known whose it is. */
+      const appeared = new Map<number, 'MapNotify' | 'ReparentNotify'>()
       const stop = x.onEvent(event => {
         if (event.name === 'CreateNotify' && !caught && event.width > SMALLEST_WINDOW && !event.overrideRedirect) {
           x.processOf(event.wid).then(
@@ -81,19 +83,24 @@ export class Display {
               // The window manager leaves such a window alone.
               x.client.ChangeWindowAttributes(caught, { overrideRedirect: 1 })
               x.client.ConfigureWindow(caught, { x: FAR_AWAY, y: FAR_AWAY })
+              finish()
             },
             () => undefined, // Gone already.
           )
         }
-        // On a very busy machine the window manager may have taken the window over before.
-        const tookOver = event.name === 'ReparentNotify'
-        if (caught && event.wid === caught && (tookOver || event.name === 'MapNotify')) {
-          if (tookOver) this.hide(caught)
-          else x.client.UnmapWindow(caught)
-          stop()
-          resolve(caught)
+        if (event.name === 'MapNotify' || event.name === 'ReparentNotify') {
+          appeared.set(event.wid, event.name)
+          finish()
         }
       })
+      const finish = () => {
+        const how = appeared.get(caught)
+        if (!how) return
+        if (how === 'ReparentNotify') this.withdraw(caught)
+        else x.client.UnmapWindow(caught)
+        stop()
+        resolve(caught)
+      }
       patience.addEventListener('abort', () => {
         stop()
         reject(patience.reason)
@@ -146,9 +153,14 @@ export class Display {
   }
 
   hide(window: number): void {
-    const { client, root } = this.x
     // The window manager finds a new place for a window that comes back, unless it is told the old one.
     this.x.position(window).then(({ destX: x, destY: y }) => this.places.set(window, { x, y }), ignoreGone)
+    this.withdraw(window)
+    this.change(window, { focused: false, minimized: false })
+  }
+
+  private withdraw(window: number): void {
+    const { client, root } = this.x
     client.UnmapWindow(window)
     // The window manager gives a window up only when it is told so as well.
     const UNMAP_NOTIFY = 18
@@ -157,7 +169,6 @@ export class Display {
     event.writeUInt32LE(root, 4)
     event.writeUInt32LE(window, 8)
     client.SendEvent(root, 0, SUBSTRUCTURE_NOTIFY | SUBSTRUCTURE_REDIRECT, event)
-    this.change(window, { focused: false, minimized: false })
   }
 
   focus(window: number): void {

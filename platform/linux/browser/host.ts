@@ -12,8 +12,8 @@ export interface NativePage {
   /** The window, as the display server names it. */
   readonly window: number
   readonly display: Display
-  /** The display counts pixels of its own, which a dense screen has several of for each of the page's. */
-  onDisplay(size: Size): Size
+  /** How many pixels of the display a pixel of the page is wide: more than one on a dense screen. */
+  readonly density: Promise<number>
   readonly crashed: Listeners<[reason: string, code: number]>
   /** Resolves when the page no longer exists. */
   readonly gone: Promise<void>
@@ -34,16 +34,21 @@ const EMPTY_PAGE = 'data:text/html,<title>Orvanta</title>'
 const OPENING = 30_000
 const ENDING = 3_000
 
-const density = async (session: Session): Promise<number> => {
+const densityOf = async (session: Session): Promise<number> => {
   const ask = () => session.send('Runtime.evaluate', { expression: 'devicePixelRatio' })
-  // The page may just be taking the place of the one that comes before any other.
-  const { result } = await ask().catch(ask)
-  return Number(result.value) || 1
+  try {
+    // A page that takes the place of another leaves the question unanswered: first the empty one, then the application.
+    const { result } = await ask().catch(ask).catch(ask)
+    return Number(result.value) || 1
+  } catch {
+    return 1 // It has gone.
+  }
 }
 
-const scaledBy =
-  (scale: number): NativePage['onDisplay'] =>
-  ({ width, height }) => ({ width: Math.round(width * scale), height: Math.round(height * scale) })
+export const onDisplay = ({ width, height }: Size, density: number): Size => ({
+  width: Math.round(width * density),
+  height: Math.round(height * density),
+})
 
 /** The one browser process. It starts with the first window and ends with the last. */
 export class BrowserHost {
@@ -141,7 +146,7 @@ export class BrowserHost {
       })
       const attached = found.then(async id => {
         const session = await running.connection.attach(id)
-        return { id, session, onDisplay: scaledBy(await density(session)) }
+        return { id, session, density: densityOf(session) }
       })
       const [native, page] = await Promise.race([Promise.all([caught, attached]), abandoned])
       return this.createPage(running, { ...native, ...page })

@@ -13,6 +13,7 @@ export interface LinuxBrowserContext extends BrowserContext {
   args?: string[]
   /** How long a page may be silent before it counts as unresponsive, in milliseconds. */
   patience?: number
+  onOpenFailed?(failure: unknown): void
 }
 
 export interface LinuxBrowser extends Browser {
@@ -49,7 +50,10 @@ export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser =
   const windows: Windows = {
     prepare: () => host.prepare(),
     open(options) {
-      const window = new ChromiumWindow(options, { facts, host, screens, menu, quit, log, patience })
+      const openFailed = (failure: unknown) => {
+        if (!closing) context.onOpenFailed?.(failure)
+      }
+      const window = new ChromiumWindow(options, { facts, host, screens, menu, quit, log, openFailed, patience })
       count(window, listener => window.on('closed', listener))
       return window
     },

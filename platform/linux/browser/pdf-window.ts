@@ -1,6 +1,6 @@
 import type { PdfWindow, Size } from '../../index.ts'
 import { Listeners } from '../../listeners.ts'
-import type { NativePage } from './host.ts'
+import { type NativePage, onDisplay } from './host.ts'
 
 const SIZE: Size = { width: 1040, height: 820 }
 const ADDRESS = 'https://document.orvanta/'
@@ -44,7 +44,7 @@ export const openPdf = async (
     throw new Error(destroyed ? 'The PDF window was closed.' : 'The PDF could not be shown.', { cause: failure })
   }
   session.tell('Page.resetNavigationHistory')
-  display.resize(window, page.onDisplay(SIZE))
+  display.resize(window, onDisplay(SIZE, await page.density))
   display.show(window, { titleBar: true, owner })
   return {
     get destroyed() {

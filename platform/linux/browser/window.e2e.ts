@@ -333,6 +333,18 @@ it('gives the page its size on a dense screen as well', async () => {
   await vi.waitFor(async () => expect(await width()).toBe(1100))
 })
 
+it('catches a window that appears while the application is busy', async () => {
+  const second = browser.windows.open(options())
+  await new Promise(resolve => setTimeout(resolve, 20))
+  for (const end = Date.now() + 1500; Date.now() < end; );
+  await second.load('app://bundle/index.html')
+  expect(await seen()).toEqual([id()])
+  second.show()
+  await vi.waitFor(() => expect(second.state.focused).toBe(true))
+  const { destX, destY } = await desktop.position(browser.nativeWindow(second) ?? 0)
+  expect(Math.min(destX, destY)).toBeGreaterThanOrEqual(0)
+})
+
 it('tells of a page that hangs, but not while it asks a question', async () => {
   const hangs = vi.fn()
   window.on('unresponsive', hangs)

@@ -4,7 +4,7 @@ import { type MenuAction, perform } from '../../keys.ts'
 import { Events } from '../../listeners.ts'
 import type { Edge } from '../page-protocol.ts'
 import { Conversation, type WindowRequest } from './conversation.ts'
-import type { BrowserHost, NativePage } from './host.ts'
+import { type BrowserHost, type NativePage, onDisplay } from './host.ts'
 import { intercept } from './interception.ts'
 import { type PageBundles, pageScript, readPageBundles } from './page-script.ts'
 import { watchResponses } from './responsiveness.ts'
@@ -18,6 +18,7 @@ export interface WindowContext {
   menu: ReadonlyMap<string, MenuAction>
   quit(): void
   log(message: string, context?: Record<string, unknown>): void
+  openFailed(failure: unknown): void
   /** How long a page may be silent before it counts as unresponsive. */
   patience: number
 }
@@ -47,6 +48,8 @@ export class ChromiumWindow implements AppWindow {
   private readonly bundles: Promise<PageBundles>
   private readonly opened: Promise<NativePage | null>
   private page: NativePage | null = null
+  /** Known soon after the page is there, long before it is shown. */
+  private density = 1
   private native = { focused: false, minimized: false, maximized: false }
   private visible = false
   /** How the window is to come back once it is shown. */
@@ -66,7 +69,7 @@ export class ChromiumWindow implements AppWindow {
     this.opened = context.host.take().then(
       page => this.settle(page),
       (failure: unknown) => {
-        context.log('A window could not be opened', { error: String(failure) })
+        context.openFailed(failure)
         this.leave()
         return null
       },
@@ -114,7 +117,7 @@ export class ChromiumWindow implements AppWindow {
       if (!this.visible) return
       const { minimumSize, titleBar } = this.options
       page.display.show(page.window, {
-        minimumSize: minimumSize && page.onDisplay(minimumSize),
+        minimumSize: minimumSize && onDisplay(minimumSize, this.density),
         titleBar: titleBar === 'system',
       })
       if (this.maximized) page.display.maximize(page.window, true)
@@ -190,7 +193,12 @@ export class ChromiumWindow implements AppWindow {
   private settle(page: NativePage): NativePage {
     const { session, display, window } = page
     this.page = page
-    display.resize(window, page.onDisplay(this.options.size))
+    display.resize(window, this.options.size)
+    page.density.then(density => {
+      if (density === 1) return
+      this.density = density
+      display.resize(window, onDisplay(this.options.size, density))
+    })
     const stopWatching = display.watch(window, state => this.follow(state))
     const stopPinging = watchResponses(
       session,
@@ -346,10 +354,10 @@ export class ChromiumWindow implements AppWindow {
     else this.emit('bridgeFailed', { path: this.options.bridgeScript ?? '', message: request[1] })
   }
 
-  private pull({ display, window, onDisplay }: NativePage, edge: Edge | null): void {
+  private pull({ display, window }: NativePage, edge: Edge | null): void {
     if (edge === null && this.native.maximized) return
     // It ends early when the window goes.
-    display.drag(window, edge, onDisplay(this.options.minimumSize ?? SMALLEST)).catch(() => undefined)
+    display.drag(window, edge, onDisplay(this.options.minimumSize ?? SMALLEST, this.density)).catch(() => undefined)
   }
 
   private press(keys: string): void {

@@ -1,5 +1,5 @@
 import { QueryClientProvider, useQuery } from '@tanstack/react-query'
-import { act, cleanup, configure, render, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
@@ -11,10 +11,6 @@ import { dispatchShortcut } from '../keyboard/shortcuts.ts'
 import { queryClient } from '../query-client.ts'
 import { erpnextSession, vynSession } from '../sessions.fixture.ts'
 import { Shell } from './shell.tsx'
-
-// Reading a whole frame by its roles takes a while on a busy computer.
-configure({ asyncUtilTimeout: 5000 })
-vi.setConfig({ testTimeout: 20_000 })
 
 let main: ReturnType<typeof scriptBridge>
 const sales = vi.fn<() => Promise<string>>()
