@@ -151,11 +151,7 @@ export const dashboardFigures = (business: BusinessWithBook, period: Period, bac
     ...now.sales.map(one => ({ ...one, party: book.contactName(one.customerId) })),
     ...now.purchases.map(one => ({ ...one, party: book.contactName(one.supplierId) })),
     ...now.expenses.map(one => ({ ...one, party: book.staffName(one.staffId) })),
-    ...now.payments.map(({ party: { kind, id }, amount, ...one }) => ({
-      ...one,
-      party: kind === 'employee' ? book.staffName(id) : book.contactName(id),
-      total: amount,
-    })),
+    ...now.payments.map(one => ({ ...one, party: book.partyName(one), total: one.amount })),
   ].sort((left, right) => `${right.date} ${right.time}`.localeCompare(`${left.date} ${left.time}`))
 
   const kinds = largest(
