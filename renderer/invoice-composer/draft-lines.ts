@@ -1,0 +1,124 @@
+// The lines of an invoice draft: how they change, whether they may be saved, and what they come to. The sums are a
+// preview; the server works out those that count.
+
+import { maximumInvoiceAmount, maximumInvoiceQuantity } from '../../shared/invoice-limits.ts'
+import { compact } from '../../shared/plain-checks.ts'
+
+export interface ProductUnit {
+  uom: string
+  conversionFactor: number
+  /** The price of one such unit. */
+  rate: number
+}
+
+/** What can be sold. The first of its units is the usual one. */
+export interface ProductOption {
+  itemCode: string
+  itemName: string
+  itemGroup: string
+  stockUom: string
+  availableQty: number
+  units: ProductUnit[]
+  description?: string
+}
+
+export interface InvoiceDraftLine extends ProductOption {
+  key: string
+  quantity: number
+  uom: string
+  rate: number
+  discountPercentage: number
+  /** Absent for none. */
+  warehouse?: string
+  /** The server's own key of a line that it already has. */
+  sourceKey?: string
+}
+
+type Lines = readonly InvoiceDraftLine[]
+
+const MAXIMUM_LINES = 100
+
+/** The number that a field holds; 0 when it is empty or holds none. */
+export const numberValue = (text: string): number => {
+  const value = Number(text)
+  return Number.isFinite(value) ? value : 0
+}
+
+export const amountFrom = (text: string): number => Math.max(0, numberValue(text))
+export const percentageFrom = (text: string): number => Math.min(100, amountFrom(text))
+
+/** One more of a product: on its line in the usual unit, or on a new one. */
+export const addItem = (lines: Lines, product: ProductOption, location: string): InvoiceDraftLine[] => {
+  const { uom, rate } = product.units[0] ?? { uom: product.stockUom, rate: 0 }
+  const there = lines.find(line => line.itemCode === product.itemCode && line.uom === uom)
+  if (there) return updateLine(lines, there.key, { quantity: there.quantity + 1 })
+  const key = crypto.randomUUID()
+  const line = { ...product, key, quantity: 1, uom, rate, discountPercentage: 0, warehouse: location || undefined }
+  return [...lines, line]
+}
+
+export const updateLine = (
+  lines: Lines,
+  key: string,
+  change: Partial<Pick<InvoiceDraftLine, 'quantity' | 'rate' | 'discountPercentage'>>,
+): InvoiceDraftLine[] => lines.map(line => (line.key === key ? { ...line, ...change } : line))
+
+/** The price follows the unit where the product has one for it. */
+export const changeUnit = (lines: Lines, key: string, uom: string): InvoiceDraftLine[] =>
+  lines.map(line =>
+    line.key === key ? { ...line, uom, rate: line.units.find(unit => unit.uom === uom)?.rate ?? line.rate } : line,
+  )
+
+export const removeLine = (lines: Lines, key: string): InvoiceDraftLine[] => lines.filter(line => line.key !== key)
+
+export const moveLines = (lines: Lines, location: string): InvoiceDraftLine[] =>
+  lines.map(line => ({ ...line, warehouse: location || undefined }))
+
+const grossOf = ({ quantity, rate }: InvoiceDraftLine) => quantity * rate
+
+export const lineEstimate = (line: InvoiceDraftLine): number => grossOf(line) * (1 - line.discountPercentage / 100)
+
+const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
+
+export interface DraftTotals {
+  subtotal: number
+  discount: number
+  tax: number
+  total: number
+  taxRate: number
+}
+
+export const draftTotals = (lines: Lines, discountPercentage: number, taxRate: number): DraftTotals => {
+  const subtotal = sum(lines.map(lineEstimate))
+  const discount = (subtotal * Math.min(100, Math.max(0, discountPercentage))) / 100
+  const tax = ((subtotal - discount) * taxRate) / 100
+  return { subtotal, discount, tax, total: subtotal - discount + tax, taxRate }
+}
+
+const within = (value: number, maximum: number) => value >= 0 && value <= maximum
+
+/** Whether a server takes them. Discounts do not count: the gross amounts have to fit. */
+export const areLinesValid = (lines: Lines): boolean =>
+  lines.length >= 1 &&
+  lines.length <= MAXIMUM_LINES &&
+  lines.every(
+    line =>
+      line.quantity > 0 &&
+      within(line.quantity, maximumInvoiceQuantity) &&
+      within(line.rate, maximumInvoiceAmount) &&
+      within(grossOf(line), maximumInvoiceAmount),
+  ) &&
+  within(sum(lines.map(grossOf)), maximumInvoiceAmount)
+
+/** A line as it is sent. An update names the lines that the server already has. */
+export const sentLine = (line: InvoiceDraftLine, location: string, isUpdate: boolean) =>
+  compact({
+    key: (isUpdate && line.sourceKey) || undefined,
+    itemCode: line.itemCode,
+    quantity: line.quantity,
+    uom: line.uom,
+    rate: line.rate,
+    discountPercentage: line.discountPercentage,
+    warehouse: line.warehouse || location || undefined,
+    description: line.description || undefined,
+  })
