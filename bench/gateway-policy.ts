@@ -1,6 +1,6 @@
 import { performance } from 'node:perf_hooks'
 import { assertRendererApiAccess, assertRendererApiRequest } from '../main/gateway/index.ts'
-import { siteSession } from '../main/session/scripted-sessions.ts'
+import { siteSession } from '../main/identity/scripted-sessions.ts'
 import type { RendererApiRequest } from '../shared/api-request.ts'
 import { desktopApiPath } from '../shared/endpoint-policy.ts'
 import type { Figure } from './figure.ts'

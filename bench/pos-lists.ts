@@ -4,7 +4,7 @@ import { VynApiAdapter } from '../main/gateway/vyn/adapter.ts'
 import { salesRecord } from '../main/gateway/vyn/reads/invoices.ts'
 import { pageOf } from '../main/gateway/vyn/reads/paging.ts'
 import { productListRecord } from '../main/gateway/vyn/reads/products.ts'
-import { posSession } from '../main/session/scripted-sessions.ts'
+import { posSession } from '../main/identity/scripted-sessions.ts'
 import { desktopApiPath } from '../shared/endpoint-policy.ts'
 import { type Figure, milliseconds } from './figure.ts'
 

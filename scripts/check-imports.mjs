@@ -15,8 +15,26 @@ const allowed = {
   'local-services': [],
 }
 
-/** Folders whose own folders are features. */
-const withFeatures = ['main', 'renderer']
+/** The folders whose own folders are features. Where the features are listed, each imports only those before it. */
+const features = {
+  main: [
+    'core',
+    // Who is signed in: the record that the others ask with.
+    'identity',
+    'gateway',
+    'assistant',
+    'sign-in',
+    // The owner of the session, and the requests of the screens that stand on it.
+    'session',
+    'document-output',
+    'files',
+    'voice',
+    'updates',
+    'approvals',
+    'computer-control',
+  ],
+  renderer: null,
+}
 
 /** Start-up knows every feature, and its entry alone chooses the platform. */
 const entry = 'main/core/main.ts'
@@ -25,6 +43,13 @@ const startUp = [entry, 'main/core/start.ts', 'renderer/main.tsx']
 /** Tests, and what several of them share. */
 const isTest = path => /\.(test|e2e)\.tsx?$|\/(scripted-[^/]+|local-pos|local-site|manual-clock)\.ts$/.test(path)
 const featureOf = path => path.split('/').slice(0, 2).join('/')
+
+/** A feature that the list doesn't name stands nowhere, and so neither above nor below another. */
+const isBelow = (order, lower, upper) => {
+  if (!order) return true
+  const [low, high] = [lower, upper].map(path => order.indexOf(path.split('/')[1]))
+  return low !== -1 && low < high
+}
 
 /**
  * What is wrong with one import, or null. Both paths begin at the project's folder.
@@ -43,14 +68,14 @@ const fault = ({ from, to, typeOnly }) => {
     if (target === 'bridge' && !typeOnly) return 'renderer/ may import only types of the bridge'
     return null
   }
-  if (!withFeatures.includes(folder) || featureOf(from) === featureOf(to)) return null
+  if (!(folder in features) || featureOf(from) === featureOf(to)) return null
   // What lies beside the features (styles, pictures) is no feature.
   if (!/\.tsx?$/.test(to) || to.split('/').length < 3) return null
-  if (to === `${featureOf(to)}/index.ts`) {
-    const upwards = folder === 'main' && featureOf(from) === 'main/core'
-    return upwards && !startUp.includes(from) && !isTest(from) ? `only start-up may import ${to} into the core` : null
-  }
-  return startUp.includes(from) || isTest(from) ? null : `${to} is inside a feature: import its index.ts`
+  if (startUp.includes(from) || isTest(from)) return null
+  if (to !== `${featureOf(to)}/index.ts`) return `${to} is inside a feature: import its index.ts`
+  return isBelow(features[folder], to, from)
+    ? null
+    : `the order of features puts ${featureOf(to)} not below ${featureOf(from)}`
 }
 
 const importsOf = (path, text) => {

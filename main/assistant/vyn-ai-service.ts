@@ -1,5 +1,5 @@
 import type { VynAiChatSummary } from '../../shared/assistant.ts'
-import type { DesktopSession } from '../session/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 import { VynAiUnavailableError } from './failures.ts'
 
 /** The client of the assistant service. It keeps nothing between calls. */

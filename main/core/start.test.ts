@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Facts } from '../../platform/index.ts'
 import { createMemoryPlatform, type MemoryPlatform } from '../../platform/memory/index.ts'
-import { AuthService } from '../session/index.ts'
+import { AuthService } from '../sign-in/index.ts'
 import { ManualClock, quiet } from './manual-clock.ts'
 import { runApplication } from './start.ts'
 

@@ -14,7 +14,8 @@ import { RealtimeService, VynAiService } from '../assistant/index.ts'
 import { createComputerControl, registerComputerControlIpc } from '../computer-control/index.ts'
 import { DocumentOutputs, registerDocumentOutput } from '../document-output/index.ts'
 import { ApiClient, DashboardCache, registerChosenFiles } from '../gateway/index.ts'
-import { AuthService, registerAccountDeletion, registerIpc, SecureStore } from '../session/index.ts'
+import { registerAccountDeletion, registerIpc } from '../session/index.ts'
+import { AuthService, SecureStore } from '../sign-in/index.ts'
 import { UpdateService } from '../updates/index.ts'
 import {
   AudioSessionArbiter,

@@ -1,6 +1,7 @@
 import type { Sender } from '../../platform/index.ts'
 import { assertRendererApiAccess, invoiceDetailRequest } from '../gateway/index.ts'
-import { type DesktopSession, documentOutputScope, type SessionParts } from '../session/index.ts'
+import { type DesktopSession, documentOutputScope } from '../identity/index.ts'
+import type { SessionParts } from '../session/index.ts'
 import { outputNavigationGuard, type ViewGuard } from './navigation-guard.ts'
 
 /** Whoever may open an invoice may have it as a document. */

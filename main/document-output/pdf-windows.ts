@@ -1,6 +1,7 @@
 import type { PdfWindow, Windows } from '../../platform/index.ts'
 import type { LiveWindow } from '../core/index.ts'
-import { type DesktopSession, documentOutputScope, type SessionParts } from '../session/index.ts'
+import { type DesktopSession, documentOutputScope } from '../identity/index.ts'
+import type { SessionParts } from '../session/index.ts'
 
 /** The windows that show documents. None outlives the session it was opened for. */
 export class PdfWindows {

@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import { type HttpRequest, NoAnswerError } from '../core/index.ts'
 import { answerWith, type ScriptedAnswer } from '../core/scripted-http.ts'
-import type { DesktopSession } from '../session/index.ts'
-import { siteSession } from '../session/scripted-sessions.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import { SessionExpiredError } from '../identity/index.ts'
+import { siteSession } from '../identity/scripted-sessions.ts'
 import { ApiClient, type ApiClientOptions } from './api-client.ts'
 import { workspaceFileUrl } from './erpnext-site.ts'
-import { SessionExpiredError } from './errors.ts'
 
 const session: DesktopSession = { ...siteSession, permissions: ['dashboard'], token: 'first' }
 const renewed = { ...session, token: 'second', expiresAt: '2027-01-01T00:00:00Z' }

@@ -6,7 +6,7 @@ import { createMemoryPlatform } from '../../platform/memory/index.ts'
 import type { DashboardFilters, DashboardSnapshot } from '../../shared/dashboard.ts'
 import { StateFile } from '../core/index.ts'
 import { ManualClock } from '../core/manual-clock.ts'
-import { siteSession } from '../session/scripted-sessions.ts'
+import { siteSession } from '../identity/scripted-sessions.ts'
 import { DashboardCache } from './dashboard-cache.ts'
 import { vynDashboardSnapshot } from './vyn/dashboard/snapshot.ts'
 

@@ -10,7 +10,7 @@ import {
   isDashboardSnapshot,
 } from '../../shared/dashboard.ts'
 import type { Clock, Log, StateFile } from '../core/index.ts'
-import type { DesktopSession } from '../session/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 import { cacheKey, isOfPrincipal, normalizedFilters, sessionIdentity, sessionPrincipal } from './dashboard-identity.ts'
 
 export interface DashboardCacheDependencies {

@@ -7,7 +7,7 @@ import { type DashboardSnapshot, isDashboardSnapshot } from '../../shared/dashbo
 import { sumOf } from '../../shared/dashboard-arithmetic.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import { createHttp } from '../core/index.ts'
-import type { DesktopSession } from '../session/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 import { ApiClient } from './api-client.ts'
 import { localSiteSession } from './local-site.ts'
 import { localPos } from './vyn/local-pos.ts'

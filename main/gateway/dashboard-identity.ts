@@ -2,7 +2,7 @@
 
 import { createHash } from 'node:crypto'
 import type { DashboardFilters } from '../../shared/dashboard.ts'
-import type { DesktopSession } from '../session/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 
 const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex')
 

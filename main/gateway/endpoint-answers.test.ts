@@ -16,7 +16,7 @@ import type {
   StockMovementRow,
 } from '../../shared/records.ts'
 import { createHttp } from '../core/index.ts'
-import type { DesktopSession } from '../session/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 import { ApiClient } from './api-client.ts'
 import { localSiteSession } from './local-site.ts'
 import { assertRendererApiRequest } from './policy/request.ts'

@@ -7,7 +7,8 @@ import {
   NoAnswerError,
   type PdfMethod,
 } from '../core/index.ts'
-import type { DesktopSession } from '../session/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import { PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
 import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED } from './documents/index.ts'
 import { type DownloadedFile, MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from './downloaded-file.ts'
 import {
@@ -18,7 +19,7 @@ import {
   retryableOnVersionTwo,
   unwrapPayload,
 } from './erpnext-failure.ts'
-import { PermissionDeniedError, RouteRejection, SessionExpiredError } from './errors.ts'
+import { RouteRejection } from './errors.ts'
 import { query } from './query.ts'
 
 export interface ApiRequest {

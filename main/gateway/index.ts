@@ -11,7 +11,6 @@ export {
   startsAsPdf,
   UNSUPPORTED_PDF_REQUEST,
 } from './documents/index.ts'
-export { PermissionDeniedError, SessionExpiredError } from './errors.ts'
 export { registerChosenFiles } from './exports/index.ts'
 export {
   assertDashboardFiltersAccess,

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { type Fields, fields } from '../../shared/checks.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import { createHttp } from '../core/index.ts'
-import type { DesktopSession } from '../session/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 
 const timeout = 10_000
 

@@ -8,7 +8,7 @@ import type {
   AccountDeletionSubscriptionManagement,
 } from '../../shared/account-deletion.ts'
 import { compact, fields, isNonBlankText, read, z } from '../../shared/checks.ts'
-import { absoluteExpiry } from './session-rules.ts'
+import { absoluteExpiry } from '../sign-in/index.ts'
 
 const field = <S extends z.ZodType>(schema: S, value: unknown, label: string): z.output<S> =>
   read(schema, value, `Vyn returned an invalid account-deletion ${label}.`)

@@ -8,10 +8,10 @@ import type {
 import { boundedPositiveInteger, type Fields, fields, firstTextIn, isRecord } from '../../shared/checks.ts'
 import { settings } from '../../shared/settings.ts'
 import { type ConfigReader, type Http, type HttpRequest, NoAnswerError, vynHeaders } from '../core/index.ts'
-import { SessionExpiredError } from '../gateway/index.ts'
+import type { DesktopSession, VynProof } from '../identity/index.ts'
+import { SessionExpiredError } from '../identity/index.ts'
+import { parseUrl } from '../sign-in/index.ts'
 import { readConfirmation, readPolicy, readResult } from './account-deletion-answers.ts'
-import type { DesktopSession, VynProof } from './session-record.ts'
-import { parseUrl } from './session-rules.ts'
 
 const TIMEOUT = 30_000
 const DELETION = '/account/deletion-request'

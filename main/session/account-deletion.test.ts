@@ -13,12 +13,11 @@ import type { RequestKey } from '../../shared/channels.ts'
 import { createHttp, type HttpRequest, NoAnswerError, StateFile, systemClock } from '../core/index.ts'
 import { answerWith, type ScriptedAnswer } from '../core/scripted-http.ts'
 import { scriptedRequests } from '../core/scripted-requests.ts'
-import { AuthService } from './auth-service.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import { AuthService, SecureStore } from '../sign-in/index.ts'
 import { SessionBroker } from './broker.ts'
 import { registerAccountDeletion } from './register-account-deletion.ts'
 import { scriptedSession } from './scripted-broker.ts'
-import { SecureStore } from './secure-store.ts'
-import type { DesktopSession } from './session-record.ts'
 
 const services = await startRoutedServices()
 const MINUTE = 60_000

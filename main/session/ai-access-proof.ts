@@ -1,5 +1,5 @@
-import type { DesktopSession } from './session-record.ts'
-import { VYN_SESSION_RENEWAL_WINDOW_MS } from './session-timing.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import { VYN_SESSION_RENEWAL_WINDOW_MS } from '../sign-in/index.ts'
 
 /** The oldest exchange that the service accepts for Developer Mode, with a margin. */
 const VYN_DEVELOPER_MODE_ASSERTION_MAX_AGE_MS = 55 * 60_000

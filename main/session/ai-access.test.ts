@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { VynAiSessionInvalidError, VynAiUnavailableError } from '../assistant/index.ts'
 import { quiet } from '../core/manual-clock.ts'
-import { SessionExpiredError } from '../gateway/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import { SessionExpiredError } from '../identity/index.ts'
 import { DAY, type Outcome, scriptedSession } from './scripted-broker.ts'
-import type { DesktopSession } from './session-record.ts'
 
 const MINUTE = 60_000
 

@@ -7,12 +7,12 @@ import {
   VynAiUnavailableError,
 } from '../assistant/index.ts'
 import { type Clock, errorName, type Log } from '../core/index.ts'
-import { hasRendererWorkspace, SessionExpiredError } from '../gateway/index.ts'
+import { hasRendererWorkspace } from '../gateway/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import { SessionExpiredError, sameEnterpriseIdentity, sameEnterprisePrimary } from '../identity/index.ts'
+import type { AuthService } from '../sign-in/index.ts'
 import { enterpriseExchangeIsStale, vynProofNeedsExchange, vynProofRemainingMs } from './ai-access-proof.ts'
-import type { AuthService } from './auth-service.ts'
 import { type SessionBroker, type SessionObserver, VYN_RETRY_DELAY } from './broker.ts'
-import { sameEnterpriseIdentity, sameEnterprisePrimary } from './fingerprints.ts'
-import type { DesktopSession } from './session-record.ts'
 
 /** What voice, approvals, background assistance and computer control may do for the signed-in user. */
 export interface VynAiAccess {

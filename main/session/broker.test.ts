@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { quiet } from '../core/manual-clock.ts'
-import { SessionExpiredError } from '../gateway/index.ts'
+import { SessionExpiredError } from '../identity/index.ts'
 import { type Call, DAY, HOUR, type Outcome, scriptedSession } from './scripted-broker.ts'
 
 const MINUTE = 60_000

@@ -2,19 +2,22 @@ import type { Stop } from '../../platform/index.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import type { RealtimeService } from '../assistant/index.ts'
 import { type Clock, errorName, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
+import { type ApiClient, type DashboardCache, hasRendererWorkspace, hasUsableAppSession } from '../gateway/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 import {
-  type ApiClient,
-  type DashboardCache,
-  hasRendererWorkspace,
-  hasUsableAppSession,
+  hasSameOutputIdentity,
   SessionExpiredError,
-} from '../gateway/index.ts'
-import { DeviceSessionRotatedError, SessionEndedError } from './auth-failures.ts'
-import type { AuthService } from './auth-service.ts'
-import { hasSameOutputIdentity, sameEnterpriseIdentity, sameEnterprisePrimary } from './fingerprints.ts'
-import { toRendererSession } from './session-projections.ts'
-import type { DesktopSession } from './session-record.ts'
-import { isSessionExpired, sessionRenewalDelay } from './session-timing.ts'
+  sameEnterpriseIdentity,
+  sameEnterprisePrimary,
+} from '../identity/index.ts'
+import type { AuthService } from '../sign-in/index.ts'
+import {
+  DeviceSessionRotatedError,
+  isSessionExpired,
+  SessionEndedError,
+  sessionRenewalDelay,
+  toRendererSession,
+} from '../sign-in/index.ts'
 
 export type SessionEnd = 'expired' | 'logout'
 export type SessionObserver = (session: DesktopSession | null, reason?: SessionEnd) => void

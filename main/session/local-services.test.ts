@@ -15,7 +15,8 @@ import { createHttp, StateFile } from '../core/index.ts'
 import { ManualClock } from '../core/manual-clock.ts'
 import { RequestRegistry } from '../core/requests.ts'
 import { ApiClient, DashboardCache } from '../gateway/index.ts'
-import { AuthService, registerIpc, SecureStore } from './index.ts'
+import { AuthService, SecureStore } from '../sign-in/index.ts'
+import { registerIpc } from './register.ts'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE

@@ -16,13 +16,12 @@ import {
   OAUTH_AUTH_PROVIDERS,
   type Requests,
 } from '../core/index.ts'
-import { SessionExpiredError } from '../gateway/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import { hasSameOutputIdentity, SessionExpiredError } from '../identity/index.ts'
+import type { AuthService } from '../sign-in/index.ts'
+import { SessionEndedError } from '../sign-in/index.ts'
 import { AccountDeletionService, notNative } from './account-deletion-service.ts'
-import { SessionEndedError } from './auth-failures.ts'
-import type { AuthService } from './auth-service.ts'
 import type { SessionBroker } from './broker.ts'
-import { hasSameOutputIdentity } from './fingerprints.ts'
-import type { DesktopSession } from './session-record.ts'
 
 const LONGEST_PASSWORD_CONFIRMATION = 600_000
 const BROWSER_CONFIRMATION = 300_000

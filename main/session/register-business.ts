@@ -9,11 +9,10 @@ import {
   assertRendererApiRequest,
   assertRendererWorkspace,
   type DashboardCache,
-  PermissionDeniedError,
-  SessionExpiredError,
 } from '../gateway/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import { PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
 import type { SessionBroker } from './broker.ts'
-import type { DesktopSession } from './session-record.ts'
 
 export interface BusinessServices {
   api: Pick<ApiClient, 'request' | 'vynShifts'>

@@ -11,9 +11,9 @@ import {
   type Requests,
   unread,
 } from '../core/index.ts'
-import type { AuthService } from './auth-service.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import type { AuthService } from '../sign-in/index.ts'
 import type { SessionBroker } from './broker.ts'
-import type { DesktopSession } from './session-record.ts'
 
 const VYN_QR_TARGET_PROVIDERS: readonly AuthProvider[] = ['vyn']
 

@@ -2,11 +2,11 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { RequestKey } from '../../shared/channels.ts'
 import { quiet } from '../core/manual-clock.ts'
 import { scriptedRequests } from '../core/scripted-requests.ts'
-import { PermissionDeniedError, SessionExpiredError } from '../gateway/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import { PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
 import { registerBusinessRequests } from './register-business.ts'
 import { registerSignIn } from './register-sign-in.ts'
 import { type Outcome, scriptedSession } from './scripted-broker.ts'
-import type { DesktopSession } from './session-record.ts'
 
 const gate = vi.hoisted(() => ({ access: (_session: DesktopSession | null): void => {} }))
 vi.mock('../gateway/index.ts', async original => ({

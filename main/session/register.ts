@@ -9,8 +9,8 @@ import {
   registerWindowControls,
 } from '../core/index.ts'
 import type { ApiClient, DashboardCache } from '../gateway/index.ts'
+import type { AuthService } from '../sign-in/index.ts'
 import { AssistantProofUpkeep, type VynAiAccess } from './ai-access.ts'
-import type { AuthService } from './auth-service.ts'
 import { SessionBroker } from './broker.ts'
 import { RealtimeBinding } from './broker-realtime.ts'
 import { registerBusinessRequests } from './register-business.ts'

@@ -4,13 +4,13 @@
 import type { AppWindow } from '../../platform/index.ts'
 import type { RealtimeService, VynAiService } from '../assistant/index.ts'
 import { ManualClock } from '../core/manual-clock.ts'
-import { SessionExpiredError } from '../gateway/index.ts'
+import type { DesktopSession, VynProof } from '../identity/index.ts'
+import { SessionExpiredError } from '../identity/index.ts'
+import { siteSession } from '../identity/scripted-sessions.ts'
+import { DeviceSessionRotatedError, SessionEndedError } from '../sign-in/index.ts'
 import { AssistantProofUpkeep } from './ai-access.ts'
-import { DeviceSessionRotatedError, SessionEndedError } from './auth-failures.ts'
 import { SessionBroker } from './broker.ts'
 import { RealtimeBinding } from './broker-realtime.ts'
-import { siteSession } from './scripted-sessions.ts'
-import type { DesktopSession, VynProof } from './session-record.ts'
 
 export const HOUR = 60 * 60_000
 export const DAY = 24 * HOUR

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { Server } from 'socket.io'
 import { expect, it, onTestFinished } from 'vitest'
 import { ManualClock } from '../../core/manual-clock.ts'
-import { siteSession } from '../../session/scripted-sessions.ts'
+import { siteSession } from '../../identity/scripted-sessions.ts'
 import { connectEnterprise } from './site-connection.ts'
 
 it('comes back every five minutes to a site that turned it away, until it is stopped', async () => {

@@ -2,7 +2,7 @@ import type PusherClient from 'pusher-js'
 import type { ChannelAuthorizationCallback } from 'pusher-js'
 import type { Stop } from '../../../platform/index.ts'
 import { type Clock, errorName, type Http, type HttpRequest, type Log, vynHeaders } from '../../core/index.ts'
-import type { VynProof } from '../../session/index.ts'
+import type { VynProof } from '../../identity/index.ts'
 import type { ConnectionListener } from './connection-listener.ts'
 import { isAuthenticationRejection, isTransientHttpFailure, RefusedAnswerError } from './failures.ts'
 import {

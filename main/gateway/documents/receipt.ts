@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto'
 import { fields, isIsoDate, isRecord, line, read, z } from '../../../shared/checks.ts'
 import type { DocumentPdfSnapshot } from '../../../shared/document-pdf.ts'
-import type { DesktopSession } from '../../session/index.ts'
+import type { DesktopSession } from '../../identity/index.ts'
 import { INVALID_RECEIPT, MAX_DOCUMENT_PDF_BYTES } from './options.ts'
 
 /** Its `receiptId` is null when the server doesn't keep the PDF. */

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { createMemoryPlatform, type MemoryPlatform } from '../../../platform/memory/index.ts'
 import type { RequestKey } from '../../../shared/channels.ts'
 import { scriptedRequests } from '../../core/scripted-requests.ts'
-import type { DesktopSession } from '../../session/index.ts'
+import type { DesktopSession } from '../../identity/index.ts'
 import { registerChosenFiles } from './index.ts'
 
 let folder: string

@@ -1,6 +1,6 @@
 import type { Dialogs } from '../../../platform/index.ts'
 import { type LiveWindow, type Requests, unread } from '../../core/index.ts'
-import type { DesktopSession } from '../../session/index.ts'
+import type { DesktopSession } from '../../identity/index.ts'
 import { assertRendererWorkspace, hasPermission } from '../policy/access.ts'
 import { selectProductMedia } from './product-media.ts'
 import { saveExport } from './save-export.ts'

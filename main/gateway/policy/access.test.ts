@@ -3,8 +3,8 @@ import type { RendererApiRequest } from '../../../shared/api-request.ts'
 import type { Fields } from '../../../shared/checks.ts'
 import { contactAccess } from '../../../shared/contact-access.ts'
 import { policyByPath } from '../../../shared/endpoint-policy.ts'
-import type { DesktopSession } from '../../session/index.ts'
-import { posSession, siteSession } from '../../session/scripted-sessions.ts'
+import type { DesktopSession } from '../../identity/index.ts'
+import { posSession, siteSession } from '../../identity/scripted-sessions.ts'
 import {
   assertDashboardFiltersAccess,
   assertRendererApiAccess,

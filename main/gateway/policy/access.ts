@@ -6,7 +6,7 @@ import { type ContactKind, contactAccess, contactKinds, hasContactKindAccess } f
 import type { DashboardFilters } from '../../../shared/dashboard.ts'
 import type { RendererApiEntry } from '../../../shared/endpoint-policy.ts'
 import type { ProjectedPermission } from '../../../shared/session.ts'
-import type { DesktopSession } from '../../session/index.ts'
+import type { DesktopSession } from '../../identity/index.ts'
 import { assertFilterScope, unavailableScope } from './data-scope.ts'
 import { dashboardFilters } from './parameters.ts'
 import { requestEntry } from './request.ts'

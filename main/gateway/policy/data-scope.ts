@@ -1,6 +1,6 @@
 import type { Fields } from '../../../shared/checks.ts'
 import type { SessionWarehouse } from '../../../shared/session.ts'
-import type { DesktopSession } from '../../session/index.ts'
+import type { DesktopSession } from '../../identity/index.ts'
 
 export const unavailableScope = () => new Error('This Orvanta data scope is not available')
 

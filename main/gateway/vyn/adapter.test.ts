@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { DESKTOP_API_PREFIX, DESKTOP_MOBILE_PREFIX } from '../../../shared/endpoint-policy.ts'
 import { NoAnswerError } from '../../core/index.ts'
-import { posSession } from '../../session/scripted-sessions.ts'
+import { posSession } from '../../identity/scripted-sessions.ts'
 import { VynCapabilityError } from '../errors.ts'
 import { type PosAnswer, pagesOf, scriptedPos } from './scripted-pos.ts'
 

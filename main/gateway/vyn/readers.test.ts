@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { posSession } from '../../session/scripted-sessions.ts'
+import { posSession } from '../../identity/scripted-sessions.ts'
 import { clockText, mobileDecimal, numeric, positiveId, vynShiftId } from './readers.ts'
 import { companyName, location, locationName } from './scope.ts'
 

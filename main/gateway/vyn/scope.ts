@@ -1,6 +1,6 @@
 // The companies and locations that a request may name are those of the session.
 
-import type { VynLocation } from '../../session/index.ts'
+import type { VynLocation } from '../../identity/index.ts'
 import { VynCapabilityError } from '../errors.ts'
 import { text } from './readers.ts'
 import type { VynSession } from './transport.ts'

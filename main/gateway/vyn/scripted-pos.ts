@@ -4,7 +4,7 @@ import type { Fields } from '../../../shared/checks.ts'
 import { desktopApiPath, rendererGetApiEndpoints } from '../../../shared/endpoint-policy.ts'
 import { type HttpRequest, NoAnswerError } from '../../core/index.ts'
 import { answerWith, type ScriptedAnswer } from '../../core/scripted-http.ts'
-import { posSession } from '../../session/scripted-sessions.ts'
+import { posSession } from '../../identity/scripted-sessions.ts'
 import { VynApiAdapter } from './adapter.ts'
 import type { VynSession } from './transport.ts'
 

@@ -9,8 +9,9 @@ import {
   type VynBusinessRoute,
   vynHeaders,
 } from '../../core/index.ts'
-import type { DesktopSession, VynProof } from '../../session/index.ts'
-import { PermissionDeniedError, SessionExpiredError, VynRequestError } from '../errors.ts'
+import type { DesktopSession, VynProof } from '../../identity/index.ts'
+import { PermissionDeniedError, SessionExpiredError } from '../../identity/index.ts'
+import { VynRequestError } from '../errors.ts'
 import { query } from '../query.ts'
 import { text } from './readers.ts'
 

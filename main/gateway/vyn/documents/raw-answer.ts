@@ -1,5 +1,6 @@
 import type { HttpResponse, Log } from '../../../core/index.ts'
-import { PermissionDeniedError, SessionExpiredError, VynRequestError } from '../../errors.ts'
+import { PermissionDeniedError, SessionExpiredError } from '../../../identity/index.ts'
+import { VynRequestError } from '../../errors.ts'
 
 interface Failure {
   log: Log

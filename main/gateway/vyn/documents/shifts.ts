@@ -1,7 +1,7 @@
 import { fields } from '../../../../shared/checks.ts'
 import { once } from '../../../../shared/once.ts'
 import type { VynShift } from '../../../../shared/shifts.ts'
-import { PermissionDeniedError } from '../../errors.ts'
+import { PermissionDeniedError } from '../../../identity/index.ts'
 import { bool, clockText, items, numeric, text, vynShiftId } from '../readers.ts'
 import type { VynTransport } from '../transport.ts'
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { UUID_V4_PATTERN } from '../../../../shared/checks.ts'
-import { posSession } from '../../../session/scripted-sessions.ts'
+import { posSession } from '../../../identity/scripted-sessions.ts'
 import { byPath, type PosScript, scriptedPos } from '../scripted-pos.ts'
 import type { VynSession } from '../transport.ts'
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type Fields, fields } from '../../../../shared/checks.ts'
-import type { VynLocation } from '../../../session/index.ts'
+import type { VynLocation } from '../../../identity/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { datePart, firstText, items, mobileDecimal, numeric, positiveId, text, textOrNull } from '../readers.ts'

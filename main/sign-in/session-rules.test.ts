@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import type { DesktopSession, VynProof } from '../identity/index.ts'
 import { siteAccount, vynAccount } from './scripted-auth.ts'
 import {
   bootstrapProjection,
@@ -6,7 +7,6 @@ import {
   toRendererSession,
   vynBootstrapProjection,
 } from './session-projections.ts'
-import type { DesktopSession, VynProof } from './session-record.ts'
 import { absoluteExpiry, serviceUrl, vynEnterpriseLoginUrl } from './session-rules.ts'
 import { isSessionExpired, sessionRenewalDelay } from './session-timing.ts'
 

@@ -8,7 +8,7 @@ import {
   type VynAccountRoute,
   vynHeaders,
 } from '../core/index.ts'
-import { SessionExpiredError } from '../gateway/index.ts'
+import { SessionExpiredError } from '../identity/index.ts'
 import { VynApiError } from './auth-failures.ts'
 import { type DeviceDescriptor, type DeviceFacts, vynUserAgent } from './device.ts'
 import { type VynBootstrap, vynBootstrapProjection } from './session-projections.ts'

@@ -12,6 +12,7 @@ import {
   PASSWORD_AUTH_PROVIDERS,
   QR_AUTH_PROVIDERS,
 } from '../core/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 import { VynApiError } from './auth-failures.ts'
 import { BrowserSignIn } from './browser-sign-in.ts'
 import { type DeviceDescriptor, describeDevice } from './device.ts'
@@ -20,7 +21,6 @@ import { EnterpriseSite } from './enterprise-site.ts'
 import { QrSignIn } from './qr-sign-in.ts'
 import type { SecureStore } from './secure-store.ts'
 import { SessionKeeper } from './session-keeper.ts'
-import type { DesktopSession } from './session-record.ts'
 import { loginText } from './session-rules.ts'
 import { TwoFactorSignIn } from './two-factor.ts'
 import { VynClient } from './vyn-client.ts'

@@ -3,8 +3,8 @@
 
 import { allDifferent, exactLine, type Fields, fields, positiveId, read, z } from '../../shared/checks.ts'
 import type { ProjectedPermission, RendererSession, VynCapabilities } from '../../shared/session.ts'
+import type { DesktopSession, VynLocation } from '../identity/index.ts'
 import { VynApiError } from './auth-failures.ts'
-import type { DesktopSession, VynLocation } from './session-record.ts'
 import { CURRENT_PERMISSION_PROJECTION_VERSION } from './session-rules.ts'
 
 export type AccountFields = Pick<

@@ -1,4 +1,4 @@
-import type { DesktopSession } from './session-record.ts'
+import type { DesktopSession } from '../identity/index.ts'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE

@@ -1,7 +1,7 @@
+import type { DesktopSession } from '../identity/index.ts'
+import { hasSameOutputIdentity } from '../identity/index.ts'
 import { SessionEndedError } from './auth-failures.ts'
-import { hasSameOutputIdentity } from './fingerprints.ts'
 import type { SecureStore } from './secure-store.ts'
-import type { DesktopSession } from './session-record.ts'
 
 /** Whether the work that holds it still belongs to the session it began with. */
 export type Hold = () => boolean

@@ -1,6 +1,6 @@
 import { boundedPositiveInteger, type Fields, fields, isRecord, UUID_V4_PATTERN } from '../../shared/checks.ts'
+import type { DesktopSession, VynProof } from '../identity/index.ts'
 import { VynApiError } from './auth-failures.ts'
-import type { DesktopSession, VynProof } from './session-record.ts'
 import {
   absoluteExpiry,
   boundedAccessToken,

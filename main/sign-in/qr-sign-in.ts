@@ -1,9 +1,9 @@
 import { type Fields, UUID_V4_PATTERN } from '../../shared/checks.ts'
 import type { QrServerStatus, QrSignInChallenge } from '../../shared/session.ts'
 import type { Clock } from '../core/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 import { VynApiError } from './auth-failures.ts'
 import type { DeviceDescriptor } from './device.ts'
-import type { DesktopSession } from './session-record.ts'
 import {
   absoluteExpiry,
   futureAbsoluteExpiry,

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { SessionExpiredError } from '../gateway/index.ts'
+import { SessionExpiredError } from '../identity/index.ts'
 import { DeviceSessionRotatedError } from './auth-failures.ts'
 import {
   createAuthBench,

@@ -1,5 +1,5 @@
 import { errorText } from '../core/index.ts'
-import type { DesktopSession } from './session-record.ts'
+import type { DesktopSession } from '../identity/index.ts'
 
 /** What failed at the Vyn POS service, in a sentence for the user. */
 export class VynApiError extends Error {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Vault } from '../../platform/index.ts'
 import { exactText, type Fields, fields, isRecord, parseJson } from '../../shared/checks.ts'
 import type { Clock, Log, StateFile } from '../core/index.ts'
-import type { DesktopSession } from './session-record.ts'
+import type { DesktopSession } from '../identity/index.ts'
 
 export interface SecureStoreDependencies {
   file: StateFile

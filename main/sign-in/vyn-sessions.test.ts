@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { SessionExpiredError } from '../gateway/index.ts'
+import { SessionExpiredError } from '../identity/index.ts'
 import {
   createAuthBench,
   data,

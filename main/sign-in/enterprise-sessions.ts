@@ -1,12 +1,12 @@
 import { exactText, fields, UUID_PATTERN } from '../../shared/checks.ts'
 import { type Clock, errorName, type Log } from '../core/index.ts'
-import { SessionExpiredError } from '../gateway/index.ts'
+import type { DesktopSession, VynProof } from '../identity/index.ts'
+import { SessionExpiredError } from '../identity/index.ts'
 import { DeviceSessionRotatedError, SessionEndedError, VynApiError } from './auth-failures.ts'
 import { type DeviceDescriptor, frappeDevice } from './device.ts'
 import { type EnterpriseSite, erpNextLoginError, SiteStatusError } from './enterprise-site.ts'
 import type { Hold, SessionKeeper } from './session-keeper.ts'
 import { bootstrapProjection, methodAnswer } from './session-projections.ts'
-import type { DesktopSession, VynProof } from './session-record.ts'
 import {
   deviceBearer,
   ENTERPRISE_ASSERTION_MAX_LIFETIME_MS,
