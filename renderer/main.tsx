@@ -7,10 +7,10 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { LucideProvider } from 'lucide-react'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { App, LoginPage } from './app/app.tsx'
+import { MissingMountPoint } from './app/state-screens.tsx'
 import { ErrorBoundary } from './kit/index.ts'
-import { App, LoginPage } from './shell/app.tsx'
 import { queryClient } from './shell/index.ts'
-import { MissingMountPoint } from './shell/state-screens.tsx'
 
 // A start without a session needs only these, and has them almost at once: then nothing flashes up before the sign-in
 // page. A stored session takes longer, and the splash shows that something happens.

@@ -15,7 +15,7 @@ const allowed = {
   'local-services': [],
 }
 
-/** The folders whose own folders are features. Where the features are listed, each imports only those before it. */
+/** The folders whose own folders are features. Each feature imports only those before it. */
 const features = {
   main: [
     'core',
@@ -33,12 +33,27 @@ const features = {
     'approvals',
     'computer-control',
   ],
-  renderer: null,
+  renderer: [
+    'kit',
+    // What every page builds on.
+    'shell',
+    'session',
+    'sales',
+    'records',
+    'files',
+    'voice',
+    'computer-control',
+    'approvals',
+    'assistant',
+    'dashboard',
+    // The frame, and what knows every page.
+    'app',
+  ],
 }
 
 /** Start-up knows every feature, and its entry alone chooses the platform. */
 const entry = 'main/core/main.ts'
-const startUp = [entry, 'main/core/start.ts', 'renderer/main.tsx']
+const startUp = [entry, 'main/core/start.ts', 'renderer/main.tsx', 'renderer/early-sign-in.ts']
 
 /** Tests, and what several of them share. */
 const isTest = path => /\.(test|e2e)\.tsx?$|\/(scripted-[^/]+|local-pos|local-site|manual-clock)\.ts$/.test(path)
@@ -46,7 +61,6 @@ const featureOf = path => path.split('/').slice(0, 2).join('/')
 
 /** A feature that the list doesn't name stands nowhere, and so neither above nor below another. */
 const isBelow = (order, lower, upper) => {
-  if (!order) return true
   const [low, high] = [lower, upper].map(path => order.indexOf(path.split('/')[1]))
   return low !== -1 && low < high
 }

@@ -20,6 +20,9 @@ it.each([
   ['renderer/sales/a.tsx', "import { type B, c } from '../../bridge/index.ts'", false],
   ['renderer/sales/a.tsx', "import { b } from '../kit/button.tsx'", false],
   ['renderer/sales/a.tsx', "import '../styles/base.css'", true],
+  ['renderer/sales/a.tsx', "import { b } from '../shell/index.ts'", true],
+  ['renderer/shell/a.tsx', "const b = import('../sales/index.ts')", false],
+  ['renderer/sales/a.tsx', "import { b } from '../unplaced/index.ts'", false],
   ['local-services/a.ts', "import { b } from '../shared/session.ts'", false],
 ])('%s: %s', (path, text, fine) => {
   expect(faultsOf(path, text)).toHaveLength(fine ? 0 : 1)

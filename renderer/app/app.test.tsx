@@ -1,0 +1,202 @@
+import { QueryClientProvider, useQuery } from '@tanstack/react-query'
+import { act, cleanup, render, screen } from '@testing-library/react'
+import { StrictMode, useState } from 'react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { RendererSession } from '../../shared/session.ts'
+import { scriptBridge } from '../shell/bridge.fixture.ts'
+import { navigate, pathname, queryClient, useAppStore } from '../shell/index.ts'
+import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
+import { App } from './app.tsx'
+
+// Loaded now, so that no test waits for it.
+import '../session/index.ts'
+import './workspace.tsx'
+
+/** Pages that tell which of them is which. */
+vi.mock('./pages.tsx', async original => {
+  let made = 0
+  const page = (name: string) => (props: object) => {
+    const [instance] = useState(() => ++made)
+    return <output data-testid={name} data-instance={instance} data-props={JSON.stringify(props)} />
+  }
+  const pages = await original<Record<string, unknown>>()
+  return {
+    ...Object.fromEntries(Object.keys(pages).map(name => [name, page(name)])),
+    DashboardPage: () => <p>{useQuery({ queryKey: ['figures'], queryFn: figures }).data ?? 'reading'}</p>,
+  }
+})
+
+const figures = vi.fn<() => Promise<string>>()
+
+let main: ReturnType<typeof scriptBridge>
+
+beforeEach(() => {
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  queryClient.clear()
+  window.localStorage.clear()
+  navigate('/', { replace: true })
+  figures.mockReset()
+  figures.mockResolvedValue('42')
+  main = scriptBridge()
+})
+afterEach(cleanup)
+
+const start = (session: RendererSession | null, path = '/') => {
+  navigate(path, { replace: true })
+  main.bridge.session.restore.mockResolvedValue(session)
+  return render(
+    <StrictMode>
+      <QueryClientProvider client={queryClient}>
+        <App />
+      </QueryClientProvider>
+    </StrictMode>,
+  )
+}
+
+const instance = async (name: string) => (await screen.findByTestId(name)).dataset.instance
+const go = (path: string) => act(async () => navigate(path))
+
+it('says when it was opened without its bridge', () => {
+  Object.assign(window, { orvanta: undefined })
+  start(null)
+  expect(screen.getByRole('heading').textContent).toBe('Orvanta could not start')
+})
+
+it('shows the sign-in page when nothing can be restored', async () => {
+  start(null)
+  expect(screen.getByRole('status').textContent).toBe('Connecting your business…')
+  await screen.findByText('Preparing sign in…')
+  expect(main.bridge.session.restore).toHaveBeenCalledOnce()
+})
+
+it('leaves no listener behind', async () => {
+  const { unmount } = start(erpnextSession())
+  await screen.findByText('42')
+  expect(main.listening()).toBeGreaterThan(0)
+  unmount()
+  expect(main.listening()).toBe(0)
+})
+
+it('keeps the frame while a path leads on to another', async () => {
+  start(erpnextSession(), '/wallet')
+  await screen.findByTestId('WalletListPage')
+  const frame = screen.getByRole('main')
+  await go('/sales')
+  await screen.findByTestId('SalesInvoicesPage')
+  expect(pathname()).toBe('/sales/invoices')
+  expect(screen.getByRole('main')).toBe(frame)
+  expect(frame.closest('[inert]')).toBeNull()
+})
+
+it('keeps the pages that live on and makes the others anew', async () => {
+  start(erpnextSession(), '/inventory/products')
+  const list = await instance('ProductListPage')
+  await go('/inventory/products/archive')
+  expect(await instance('ProductListPage')).toBe(list)
+
+  await go('/inventory/I-1')
+  const behind = await screen.findByTestId('ProductListPage')
+  expect(behind.dataset.instance).not.toBe(list)
+  expect(behind.closest('[inert][aria-hidden="true"]')).not.toBeNull()
+  const panel = await instance('ReadOnlyRecordDetail')
+  await go('/inventory/I-1/full')
+  expect(await instance('ReadOnlyRecordDetail')).toBe(panel)
+  expect(screen.queryByTestId('ProductListPage')).toBeNull()
+  await go('/inventory/I-2/full')
+  expect(await instance('ReadOnlyRecordDetail')).not.toBe(panel)
+
+  await go('/vyn-ai')
+  const chat = await instance('VynAiPage')
+  await go('/vyn-ai/chats/5')
+  expect(await instance('VynAiPage')).toBe(chat)
+})
+
+it('reads what is on screen again after a renewal, also without a network', async () => {
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  window.dispatchEvent(new Event('offline'))
+  start(erpnextSession())
+  await screen.findByText('42')
+  figures.mockResolvedValue('43')
+  await main.tell('updated', erpnextSession())
+  await screen.findByText('43')
+  expect(figures).toHaveBeenCalledTimes(2)
+  expect(useAppStore.getState().connection).toBe('connecting')
+})
+
+it('never shows what was asked for the session before', async () => {
+  let answer = (_: string): void => undefined
+  figures.mockReturnValueOnce(
+    new Promise(resolve => {
+      answer = resolve
+    }),
+  )
+  start(erpnextSession())
+  await screen.findByText('reading')
+  figures.mockResolvedValue('43')
+  await main.tell('updated', erpnextSession())
+  await act(async () => answer('42'))
+  await screen.findByText('43')
+})
+
+it('takes an open chat back to the start when the account changes, and only then', async () => {
+  start(vynSession(), '/vyn-ai/chats/5')
+  const chat = await instance('VynAiPage')
+  await main.tell('updated', vynSession())
+  expect([pathname(), await instance('VynAiPage')]).toEqual(['/vyn-ai/chats/5', chat])
+  const other = vynSession({ vynAiScope: { source: 'native', businessId: 4 } })
+  await main.tell('updated', other)
+  expect(pathname()).toBe('/vyn-ai')
+  expect(await instance('VynAiPage')).not.toBe(chat)
+  await go('/vyn-ai/customizations')
+  await main.tell('updated', vynSession())
+  expect(pathname()).toBe('/vyn-ai/customizations')
+})
+
+it('shows the sign-in page after the session expired', async () => {
+  start(erpnextSession())
+  await screen.findByText('42')
+  await main.tell('expired')
+  expect((await screen.findByRole('alert')).textContent).toMatch(/session has expired/)
+  expect(useAppStore.getState().connection).toBe('expired')
+})
+
+it('signs out even when the stored session could not be removed, and says so', async () => {
+  start(erpnextSession({ permissions: [], vynAiAvailable: undefined }))
+  main.bridge.session.logout.mockRejectedValue(new Error('The keyring is locked.'))
+  const button = await screen.findByRole('button', { name: 'Log out' })
+  await act(async () => button.click())
+  expect((await screen.findByRole('alert')).textContent).toContain('The keyring is locked.')
+  expect(useAppStore.getState()).toMatchObject({ session: null, connection: 'offline' })
+})
+
+it('uses a target up only once, though development mounts everything twice', async () => {
+  const { takeDocumentNavigation } = main.bridge.vynAi
+  takeDocumentNavigation.mockResolvedValueOnce({ chatId: 9, iterationId: 'i-1' })
+  start(vynSession())
+  const chat = await screen.findByTestId('VynAiPage')
+  expect(pathname()).toBe('/vyn-ai/chats/9')
+  expect(takeDocumentNavigation).toHaveBeenCalledOnce()
+  expect(JSON.parse(chat.dataset.props ?? '')).toMatchObject({ documentReview: { chatId: 9, iterationId: 'i-1' } })
+  expect(main.bridge.approvalInbox.takeNavigation).not.toHaveBeenCalled()
+
+  await main.tell('updated', vynSession({ vynAiScope: { source: 'native', businessId: 4 } }))
+  const next = await screen.findByTestId('VynAiPage')
+  expect(JSON.parse(next.dataset.props ?? '')).not.toHaveProperty('documentReview')
+})
+
+const pending = { requestId: 'r', expiresAt: 0 }
+
+it.each([
+  ['approvals', 'approvalInbox.takeNavigation', true, '/wallet', '/native-approvals'],
+  ['background', 'backgroundAi.takeNavigation', { chatId: 6 }, '/wallet', '/vyn-ai/chats/6'],
+  ['voice', 'voiceShortcut.pending', pending, '/vyn-ai/customizations', '/vyn-ai'],
+  ['voice', 'voiceShortcut.pending', pending, '/vyn-ai/chats/5', '/vyn-ai/chats/5'],
+])('follows an announced target: %s, %s', async (event, member, answer, path, target) => {
+  start(erpnextSession(), path)
+  await act(async () => undefined)
+  const [group = '', request = ''] = member.split('.')
+  const requests = Reflect.get(main.bridge, group) as Record<string, ReturnType<typeof vi.fn>>
+  requests[request]?.mockResolvedValue(answer)
+  await main.tell(event)
+  expect(pathname()).toBe(target)
+})

@@ -1,0 +1,91 @@
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import type { OrvantaBridge } from '../../bridge/index.ts'
+import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
+import type { RendererSession } from '../../shared/session.ts'
+import { desktopBridge } from '../desktop-bridge.ts'
+import {
+  chatPath,
+  isChatPath,
+  lazyPage,
+  navigate,
+  pathname,
+  rememberVynAiChat,
+  useAppStore,
+  useLocation,
+  useShortcutSources,
+  vynAiAccountScope,
+} from '../shell/index.ts'
+import { useOpenedTargets, useVoiceShortcutNavigation } from './opened-targets.ts'
+import { useSessionSource, useSignInAndOut } from './session-life.ts'
+import { BridgeUnavailable, Splash } from './state-screens.tsx'
+import { UpdateBanner } from './update-banner/update-banner.tsx'
+
+const SESSION_EXPIRED = 'Your Orvanta session has expired. Please sign in again.'
+
+export const LoginPage = lazyPage(async () => (await import('../session/index.ts')).LoginPage, Splash)
+const Workspace = lazyPage(async () => (await import('./workspace.tsx')).Workspace, Splash)
+
+type EarlyRestore = () => Promise<RendererSession | null>
+
+export const App = ({ earlyRestore }: { earlyRestore?: EarlyRestore }) => {
+  const bridge = desktopBridge()
+  useEffect(() => {
+    if (!bridge) useAppStore.getState().setBooting(false)
+  }, [bridge])
+  return bridge ? <ConnectedApp bridge={bridge} earlyRestore={earlyRestore} /> : <BridgeUnavailable />
+}
+
+const ConnectedApp = ({ bridge, earlyRestore }: { bridge: OrvantaBridge; earlyRestore?: EarlyRestore }) => {
+  const booting = useAppStore(state => state.booting)
+  const session = useAppStore(state => state.session)
+  const expired = useAppStore(state => state.connection === 'expired')
+  const { pathname: path } = useLocation()
+  const { signedIn, signOut, signingOut, failure } = useSignInAndOut(bridge.session)
+  const { assistant, reviewDocument } = useAssistant(session)
+
+  useShortcutSources()
+  useSessionSource(bridge.session, earlyRestore)
+  useOpenedTargets(bridge, session, reviewDocument)
+  useVoiceShortcutNavigation(bridge.voiceShortcut, session, path)
+
+  if (booting) return <Splash />
+  if (!session) {
+    return (
+      <>
+        <LoginPage
+          bridge={bridge}
+          notice={failure ?? (expired ? SESSION_EXPIRED : undefined)}
+          onAuthenticated={signedIn}
+        />
+        <UpdateBanner />
+      </>
+    )
+  }
+  return <Workspace session={session} assistant={assistant} signingOut={signingOut} onLogout={signOut} />
+}
+
+/** What the chat page needs of its surroundings, for the account that is signed in. */
+const useAssistant = (session: RendererSession | null) => {
+  const [review, setReview] = useState<{ target: DocumentReviewTarget; scope: string }>()
+  const scope = session && vynAiAccountScope(session)
+
+  const reviewDocument = useCallback((target: DocumentReviewTarget, holder: RendererSession) => {
+    setReview({ target, scope: vynAiAccountScope(holder) })
+  }, [])
+
+  const assistant = useMemo(
+    () => ({
+      onChatSelected: (chatId: number | null) => {
+        const current = useAppStore.getState().session
+        // A page that is on its way out must not lead the next account, or another page, to its chat.
+        if (!current || vynAiAccountScope(current) !== scope || !isChatPath(pathname())) return
+        rememberVynAiChat(current, chatId)
+        navigate(chatPath(chatId), { replace: true })
+      },
+      documentReview: review?.scope === scope ? review?.target : undefined,
+      onCloseDocumentReview: () => setReview(undefined),
+    }),
+    [scope, review],
+  )
+  return { assistant, reviewDocument }
+}

@@ -1,0 +1,121 @@
+// What the frame offers an account: the entries of the sidebar and what can be created from the palette.
+
+import {
+  Boxes,
+  ChartColumn,
+  Contact,
+  Folder,
+  FolderKanban,
+  LayoutGrid,
+  type LucideIcon,
+  Mail,
+  Receipt,
+  ReceiptText,
+  ShoppingBag,
+  ShoppingCart,
+  SlidersHorizontal,
+  Sparkles,
+  Wallet,
+  Zap,
+} from 'lucide-react'
+import type { RendererSession } from '../../../shared/session.ts'
+import {
+  navigate,
+  releaseCapabilitiesForBackend,
+  releaseContactAccess,
+  releaseDashboardAccess,
+  releaseExpenseAccess,
+  releaseInventoryAccess,
+  releaseProjectAccess,
+  releasePurchaseAccess,
+  releaseSalesAccess,
+  releaseSettingsAccess,
+  releaseWalletAccess,
+  sessionHintsVynAi,
+} from '../../shell/index.ts'
+import type { PaletteAction } from '../command-palette.tsx'
+import type { PathScope } from './nav-link.tsx'
+
+export interface NavigationEntry extends PathScope {
+  label: string
+  icon: LucideIcon
+}
+
+/** What else must be there besides the permissions. */
+export interface Surroundings {
+  files: boolean
+  approvalInbox: boolean
+  communications: boolean
+}
+
+const shown = <T>(entries: readonly [offered: boolean, entry: T][]): T[] =>
+  entries.filter(([offered]) => offered).map(([, entry]) => entry)
+
+export const navigationEntries = (session: RendererSession, surroundings: Surroundings): NavigationEntry[] => {
+  const { permissions, backend } = session
+  const can = releaseCapabilitiesForBackend(backend)
+  const dashboard = releaseDashboardAccess(permissions)
+  const sales = releaseSalesAccess(permissions)
+  const contacts = releaseContactAccess(permissions)
+  const contactList = contacts.customers ? '/contacts/customers' : '/contacts/suppliers'
+
+  return shown<NavigationEntry>([
+    [dashboard, { label: 'Dashboard', to: '/', end: true, icon: LayoutGrid }],
+    [dashboard && can.activity, { label: 'Activity', to: '/activity', icon: Zap }],
+    [sales, { label: 'Sales', to: '/sales/invoices', match: '/sales', exclude: '/sales/reports', icon: ShoppingBag }],
+    [
+      sales && can.salesReports,
+      { label: 'Reports', to: '/sales/reports/products', match: '/sales/reports', icon: ChartColumn },
+    ],
+    [
+      releasePurchaseAccess(permissions),
+      { label: 'Purchases', to: '/purchases/invoices', match: '/purchases', icon: ShoppingCart },
+    ],
+    [releaseExpenseAccess(permissions), { label: 'Expenses', to: '/expenses', icon: Receipt }],
+    [releaseProjectAccess(permissions), { label: 'Projects', to: '/projects', icon: FolderKanban }],
+    [releaseWalletAccess(permissions), { label: 'Wallet', to: '/wallet', icon: Wallet }],
+    [
+      releaseInventoryAccess(permissions).directory,
+      { label: 'Inventory', to: '/inventory/products', match: '/inventory', icon: Boxes },
+    ],
+    [contacts.directory, { label: 'Contacts', to: contactList, match: '/contacts', icon: Contact }],
+    [surroundings.files, { label: 'Files', to: '/files', icon: Folder }],
+    [
+      backend === 'erpnext' && surroundings.approvalInbox,
+      { label: 'Approvals', to: '/native-approvals', icon: ReceiptText },
+    ],
+    [releaseSettingsAccess(permissions), { label: 'Settings', to: '/settings', icon: SlidersHorizontal }],
+    [sessionHintsVynAi(session) && surroundings.communications, { label: 'Outbox', to: '/outbox', icon: Mail }],
+  ])
+}
+
+export const paletteActions = (session: RendererSession, startChat: () => void): PaletteAction[] => {
+  const { permissions, backend } = session
+  const can = releaseCapabilitiesForBackend(backend)
+  const contacts = releaseContactAccess(permissions)
+  const create = (id: string, detail: string, icon: LucideIcon, path: string): PaletteAction => ({
+    id,
+    label: `New ${id.replace('-', ' ')}`,
+    detail,
+    icon,
+    run: () => navigate(path),
+  })
+
+  return shown<PaletteAction>([
+    [
+      releaseSalesAccess(permissions) && can.salesInvoiceCreate,
+      create('sales-invoice', 'Sales', ShoppingBag, '/sales/new'),
+    ],
+    [
+      releaseInventoryAccess(permissions).directory && can.inventoryProductsCreate,
+      create('product', 'Inventory', Boxes, '/inventory/new'),
+    ],
+    [contacts.customers && can.contactsCreate, create('customer', 'Contacts', Contact, '/contacts/customer/new')],
+    [contacts.suppliers && can.contactsCreate, create('supplier', 'Contacts', Contact, '/contacts/supplier/new')],
+    [releaseExpenseAccess(permissions) && can.expensesDrafts, create('expense', 'Expenses', Receipt, '/expenses/new')],
+    [
+      sessionHintsVynAi(session),
+      { id: 'vyn-ai-chat', label: 'New Vyn AI chat', detail: 'Vyn AI', icon: Sparkles, run: startChat },
+    ],
+  ])
+}

@@ -1,0 +1,67 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useEffect, useMemo, useState } from 'react'
+import type { OrvantaEvent } from '../../../shared/realtime.ts'
+import { desktopBridge } from '../../desktop-bridge.ts'
+import { eventQueryKeys, releaseNotificationRoute, useAppStore } from '../../shell/index.ts'
+
+const MAX_SEEN = 500
+const MAX_NOTIFICATIONS = 20
+
+export const isNewEvent = ({ schema_version, id }: OrvantaEvent, seen: ReadonlySet<string>): boolean =>
+  schema_version === 1 && Boolean(id) && !seen.has(id)
+
+const routeOf = ({ doctype, document }: OrvantaEvent, permissions: readonly string[]) =>
+  releaseNotificationRoute(doctype, document, permissions)
+
+export interface Notification {
+  event: OrvantaEvent
+  route: string
+}
+
+/** Keeps the live connection while the frame is there, and what is on screen as fresh as it tells. */
+export const useRealtimeFeed = () => {
+  const client = useQueryClient()
+  const permissions = useAppStore(state => state.session?.permissions)
+  const [events, setEvents] = useState<OrvantaEvent[]>([])
+
+  useEffect(() => {
+    const realtime = desktopBridge()?.realtime
+    if (!realtime) return
+    const seen = new Set<string>()
+    let connected = true
+
+    const stops = [
+      realtime.onStatus(status => {
+        useAppStore.getState().setConnection(status)
+        // Whatever changed while there was no connection was not told.
+        if (status === 'live') void client.invalidateQueries({ type: 'active' })
+      }),
+      realtime.onEvent(event => {
+        if (!isNewEvent(event, seen)) return
+        seen.add(event.id)
+        const [oldest] = seen
+        if (seen.size > MAX_SEEN && oldest) seen.delete(oldest)
+        const held = useAppStore.getState().session?.permissions ?? []
+        if (routeOf(event, held)) setEvents(earlier => [event, ...earlier].slice(0, MAX_NOTIFICATIONS))
+        for (const queryKey of eventQueryKeys(event)) void client.invalidateQueries({ queryKey })
+      }),
+    ]
+    // After a refusal no status follows, and the badge would say "Connecting…" for ever.
+    realtime.connect().catch(() => connected && useAppStore.getState().setConnection('offline'))
+    return () => {
+      connected = false
+      for (const stop of stops) stop()
+      realtime.disconnect().catch(() => undefined)
+    }
+  }, [client])
+
+  const notifications = useMemo(
+    () =>
+      events.flatMap((event): Notification[] => {
+        const route = routeOf(event, permissions ?? [])
+        return route ? [{ event, route }] : []
+      }),
+    [events, permissions],
+  )
+  return { notifications, clear: () => setEvents([]) }
+}

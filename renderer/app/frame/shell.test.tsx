@@ -1,0 +1,242 @@
+import { QueryClientProvider, useQuery } from '@tanstack/react-query'
+import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { OrvantaEvent } from '../../../shared/realtime.ts'
+import type { RendererSession } from '../../../shared/session.ts'
+import { scriptBridge } from '../../shell/bridge.fixture.ts'
+import { navigate, pathname, queryClient, useAppStore } from '../../shell/index.ts'
+import { dispatchShortcut } from '../../shell/keyboard/shortcuts.ts'
+import { erpnextSession, vynSession } from '../../shell/sessions.fixture.ts'
+import { Shell } from './shell.tsx'
+
+let main: ReturnType<typeof scriptBridge>
+const sales = vi.fn<() => Promise<string>>()
+const wallet = vi.fn<() => Promise<string>>()
+// The check walks up the whole page at every press.
+const user = userEvent.setup({ delay: null, pointerEventsCheck: 0 })
+
+beforeEach(() => {
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  queryClient.clear()
+  navigate('/', { replace: true })
+  sales.mockReset().mockResolvedValue('')
+  wallet.mockReset().mockResolvedValue('')
+  main = scriptBridge()
+})
+afterEach(cleanup)
+
+const Page = () => {
+  useQuery({ queryKey: ['module', 'sales', 1], queryFn: sales })
+  useQuery({ queryKey: ['module', 'wallet', 1], queryFn: wallet })
+  return null
+}
+
+const start = async (session: RendererSession = erpnextSession()) => {
+  act(() => useAppStore.getState().setSession(session))
+  const view = render(
+    <QueryClientProvider client={queryClient}>
+      <Shell session={session} onLogout={async () => undefined}>
+        <Page />
+      </Shell>
+    </QueryClientProvider>,
+  )
+  await act(async () => undefined)
+  return view
+}
+
+let clock = Date.now()
+const command = (name: 'find' | 'new' | 'vyn-ai') => {
+  clock += 1000
+  return act(async () => void dispatchShortcut(name, clock))
+}
+
+const event = (id: string, changes: Partial<OrvantaEvent> = {}): OrvantaEvent => ({
+  schema_version: 1,
+  id,
+  type: 'change',
+  doctype: 'Sales Invoice',
+  document: `INV-${id}`,
+  domain: 'sales',
+  action: 'submitted',
+  invalidate: [],
+  occurred_at: 'just now',
+  ...changes,
+})
+
+it('stays connected while it is there, and reads the screen again at every "live"', async () => {
+  const { unmount } = await start()
+  expect(main.bridge.realtime.connect).toHaveBeenCalledOnce()
+  await main.tell('status', 'reconnecting')
+  expect(screen.getByText('Reconnecting…')).toBeDefined()
+  await main.tell('status', 'live')
+  await main.tell('status', 'live')
+  expect([sales.mock.calls.length, wallet.mock.calls.length]).toEqual([3, 3])
+  unmount()
+  expect(main.bridge.realtime.disconnect).toHaveBeenCalledOnce()
+  expect(main.listening()).toBe(0)
+})
+
+it('says that it is offline when the live connection is refused', async () => {
+  main.bridge.realtime.connect.mockRejectedValue(new Error('No authorized Orvanta workspace is available'))
+  useAppStore.getState().setConnection('connecting')
+  await start()
+  await screen.findByText('Offline')
+})
+
+it('lists what the account may see of the events, and reads again what each made stale', async () => {
+  await start(erpnextSession({ permissions: ['dashboard', 'sales'] }))
+  await main.tell('event', event('1'))
+  await main.tell('event', event('1'))
+  await main.tell('event', event('2', { schema_version: 2 }))
+  await main.tell('event', event('3', { doctype: 'Payment Entry', domain: 'wallet' }))
+  expect([sales.mock.calls.length, wallet.mock.calls.length]).toEqual([2, 2])
+  await main.tell('event', ...Array.from({ length: 20 }, (_, id) => event(String(id + 10))))
+
+  await user.click(screen.getByRole('button', { name: 'Notifications' }))
+  const menu = await screen.findByRole('dialog', { name: 'Live activity' })
+  const rows = within(menu).getAllByText(/INV-/)
+  expect([rows.length, rows[0]?.parentElement?.textContent]).toEqual([20, 'INV-29 · just now'])
+  await user.click(rows[0] as HTMLElement)
+  expect(pathname()).toBe('/sales/INV-29')
+
+  await user.click(screen.getByRole('button', { name: 'Notifications' }))
+  await user.click(await screen.findByRole('button', { name: 'Clear' }))
+  expect(screen.getByText('No new activity in this session.')).toBeDefined()
+})
+
+it('searches, and opens by keyboard what the account may see', async () => {
+  const found = (id: string, doctype: string, domain: string) => ({ id, doctype, domain, title: id, subtitle: '' })
+  main.bridge.api.mockImplementation(async request =>
+    request.path.endsWith('global_search')
+      ? [found('A', 'Item', 'inventory'), found('B', 'Item', 'sales'), found('C', 'Customer', 'contacts')]
+      : {},
+  )
+  const searches = () => main.bridge.api.mock.calls.filter(([{ path }]) => path.endsWith('global_search'))
+  await start()
+  await command('find')
+  const field = await screen.findByRole('combobox', { name: 'Search business records' })
+  await waitFor(() => expect(document.activeElement).toBe(field))
+  await user.keyboard(' o ')
+  expect(screen.getByText('Type at least two characters to search your business.')).toBeDefined()
+  expect(searches()).toHaveLength(0)
+
+  await user.keyboard('{Enter}{Backspace}ak')
+  await screen.findByRole('option', { name: /^A/ })
+  expect(searches().at(-1)?.[0]).toMatchObject({ params: { query: 'oak' } })
+  expect(screen.getAllByRole('option').map(({ textContent }) => textContent)).toEqual(['AAItem · ', 'CCCustomer · '])
+
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  await command('find')
+  const again = await screen.findByRole<HTMLInputElement>('combobox', { name: 'Search business records' })
+  expect([again.value, again.selectionStart, again.selectionEnd]).toEqual([' oak', 0, 4])
+  await user.keyboard('{ArrowUp}{Enter}')
+  expect(pathname()).toBe('/contacts/customer/C')
+  await command('find')
+  expect((await screen.findByRole<HTMLInputElement>('combobox', { name: 'Search business records' })).value).toBe('')
+})
+
+it('says why a search failed', async () => {
+  main.bridge.api.mockRejectedValue(new Error('This API request is not supported'))
+  queryClient.setDefaultOptions({ queries: { ...queryClient.getDefaultOptions().queries, retry: false } })
+  await start()
+  await command('find')
+  await user.type(await screen.findByRole('combobox', { name: 'Search business records' }), 'oak')
+  await screen.findByText('This API request is not supported')
+})
+
+it('offers by name what can be created', async () => {
+  await start()
+  await command('find')
+  await command('new')
+  const field = await screen.findByRole('combobox', { name: 'What do you want to create?' })
+  await waitFor(() => expect(screen.queryByRole('dialog', { name: 'Search your business' })).toBeNull())
+  const active = () => screen.getByRole('option', { selected: true }).textContent
+  await user.keyboard('{End}')
+  expect(active()).toBe('New Vyn AI chatVyn AI')
+  await user.keyboard('{ArrowDown}')
+  expect(active()).toBe('New sales invoiceSales')
+  await user.type(field, ' CONTACTS ')
+  expect(screen.getAllByRole('option')).toHaveLength(2)
+  await user.type(field, 'x')
+  expect(screen.getByText('Nothing matches “CONTACTS x”.')).toBeDefined()
+  await user.type(field, '{ArrowDown}{Enter}{Backspace}{ArrowDown}{Enter}')
+  expect(pathname()).toBe('/contacts/supplier/new')
+  await command('new')
+  await screen.findByRole('dialog', { name: 'New…' })
+  await command('new')
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+})
+
+it('goes to the assistant where there is one', async () => {
+  const { unmount } = await start(erpnextSession({ vynAiAvailable: undefined }))
+  await command('vyn-ai')
+  expect([pathname(), screen.queryByRole('button', { name: 'Open Vyn AI' })]).toEqual(['/', null])
+  unmount()
+  await start()
+  act(() => useAppStore.getState().toggleSidebar())
+  await command('vyn-ai')
+  expect([pathname(), useAppStore.getState().sidebarCollapsed]).toEqual(['/vyn-ai', true])
+})
+
+it('opens one menu of the top bar at a time, and Escape closes the innermost layer', async () => {
+  await start()
+  await user.click(screen.getByRole('button', { name: /Profile of/ }))
+  await screen.findByRole('menuitem', { name: 'Log out' })
+  await user.click(screen.getByRole('button', { name: 'Filters' }))
+  const filters = await screen.findByRole('dialog', { name: 'Filters' })
+  await waitFor(() => expect(screen.queryByRole('menuitem')).toBeNull())
+  await user.click(within(filters).getByRole('combobox', { name: 'Business or company' }))
+  await screen.findByRole('option', { name: 'South Wind' })
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(screen.queryByRole('option', { name: 'South Wind' })).toBeNull())
+  expect(screen.getByRole('dialog', { name: 'Filters' })).toBe(filters)
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Filters' }))
+})
+
+it('keeps the focus on the button that unfolds and folds the navigation', async () => {
+  await start()
+  const toggle = () => screen.getByRole('button', { name: 'Toggle navigation' })
+  for (const collapsed of [false, true]) {
+    await user.click(toggle())
+    expect(useAppStore.getState().sidebarCollapsed).toBe(collapsed)
+    expect(document.activeElement).toBe(toggle())
+  }
+})
+
+it.each([
+  ['/', erpnextSession(), 'Business scope'],
+  ['/', erpnextSession({ companies: [{ name: 'North Wind', currency: 'AED' }] }), null],
+  ['/', vynSession(), 'Location scope'],
+  ['/contacts/customers', vynSession(), null],
+  ['/files', erpnextSession(), null],
+])('scopes %s', async (path, session, name) => {
+  navigate(path)
+  await start(session)
+  expect(screen.queryByRole('combobox')?.getAttribute('aria-label') ?? null).toBe(name)
+})
+
+it('offers the deletion of the account to whom it belongs to Vyn POS', async () => {
+  const { unmount } = await start()
+  const open = () => user.click(screen.getByRole('button', { name: /Profile of/ }))
+  await open()
+  await screen.findByRole('menuitem', { name: 'Log out' })
+  expect(screen.queryByRole('menuitem', { name: 'Delete account' })).toBeNull()
+  unmount()
+  await start(vynSession())
+  await open()
+  await user.click(await screen.findByRole('menuitem', { name: 'Delete account' }))
+  await screen.findByRole('dialog', { name: 'Delete your Vyn account' })
+})
+
+it('shows the shortcuts when the application menu asks, without updates in a store build', async () => {
+  main = scriptBridge({ storeBuild: true })
+  await start()
+  await main.tell('help')
+  await main.tell('help')
+  expect(await screen.findAllByRole('menuitem')).toHaveLength(5)
+  expect(screen.queryByText('Check for updates')).toBeNull()
+})

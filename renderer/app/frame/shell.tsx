@@ -1,0 +1,134 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { RendererSession } from '../../../shared/session.ts'
+import { desktopBridge } from '../../desktop-bridge.ts'
+import { TooltipGroup } from '../../kit/index.ts'
+import {
+  isDarwin,
+  navigate,
+  releaseCapabilitiesForBackend,
+  requestNewVynAiChat,
+  sessionHintsVynAi,
+  useAppStore,
+  useFilesAccess,
+  useLocation,
+  useShortcut,
+} from '../../shell/index.ts'
+import { CommandPalette } from '../command-palette.tsx'
+import { GlobalSearch } from '../search/global-search.tsx'
+import { useNarrowWindow } from './narrow-window.ts'
+import { navigationEntries, paletteActions } from './navigation.ts'
+import { isAssistantPath, pageBehind, pageHeading } from './page-places.ts'
+import styles from './shell.module.css'
+import { Sidebar } from './sidebar.tsx'
+import { TopBar } from './top-bar.tsx'
+
+const openAssistant = () => {
+  useAppStore.getState().collapseSidebar()
+  navigate('/vyn-ai')
+}
+
+const startChat = () => {
+  requestNewVynAiChat()
+  openAssistant()
+}
+
+/** The frame around every signed-in page. */
+export const Shell = ({
+  session,
+  onLogout,
+  children,
+}: {
+  session: RendererSession
+  onLogout: () => Promise<void>
+  children: ReactNode
+}) => {
+  const { pathname: path } = useLocation()
+  const collapsed = useAppStore(state => state.sidebarCollapsed)
+  const files = useFilesAccess().enabled
+  const narrow = useNarrowWindow()
+  const [overlay, setOverlay] = useState<'search' | 'palette' | null>(null)
+  const toggle = useRef<HTMLButtonElement>(null)
+  const searchField = useRef<{ focus: () => void }>(null)
+
+  const hinted = sessionHintsVynAi(session)
+  const { globalSearch } = releaseCapabilitiesForBackend(session.backend)
+  const bridge = desktopBridge()
+  const entries = navigationEntries(session, {
+    files,
+    approvalInbox: bridge?.approvalInbox !== undefined,
+    communications: bridge?.communications !== undefined,
+  })
+  const actions = paletteActions(session, startChat)
+  const rail = collapsed || narrow
+  const darwin = isDarwin()
+
+  const toggleSidebar = () => {
+    flushSync(useAppStore.getState().toggleSidebar)
+    // The button that was pressed has given way to its twin at the other place.
+    toggle.current?.focus()
+  }
+
+  useShortcut('find', () => {
+    if (overlay === 'search') searchField.current?.focus()
+    else if (globalSearch) setOverlay('search')
+  })
+  useShortcut('new', () => setOverlay(overlay === 'palette' ? null : 'palette'))
+  useShortcut('vyn-ai', () => {
+    if (!hinted) return
+    setOverlay(null)
+    openAssistant()
+  })
+
+  return (
+    <TooltipGroup>
+      <div className={styles.shell}>
+        <Sidebar
+          toggle={toggle}
+          rail={rail}
+          brand={!darwin}
+          entries={entries}
+          onToggle={toggleSidebar}
+          onAssistant={hinted ? openAssistant : undefined}
+        />
+        <div className={styles.workspace}>
+          <TopBar
+            session={session}
+            path={path}
+            toggle={toggle}
+            onToggleSidebar={rail || darwin ? toggleSidebar : undefined}
+            onSearch={globalSearch ? () => setOverlay('search') : undefined}
+            onLogout={onLogout}
+          />
+          <PageArea path={path}>{children}</PageArea>
+        </div>
+      </div>
+      <GlobalSearch ref={searchField} open={overlay === 'search'} onClose={() => setOverlay(null)} />
+      <CommandPalette open={overlay === 'palette'} actions={actions} onClose={() => setOverlay(null)} />
+    </TooltipGroup>
+  )
+}
+
+const PageArea = ({ path, children }: { path: string; children: ReactNode }) => {
+  const area = useRef<HTMLElement>(null)
+  const place = pageBehind(path)
+  const heading = pageHeading(path)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page begins at its top
+  useLayoutEffect(() => {
+    if (area.current) area.current.scrollTop = 0
+  }, [place])
+
+  return (
+    <main ref={area} className={styles.page} data-fills={isAssistantPath(path) || undefined}>
+      {heading && (
+        <header className={styles.heading}>
+          <p className={styles.eyebrow}>Orvanta</p>
+          <h1>{heading[0]}</h1>
+          <p>{heading[1]}</p>
+        </header>
+      )}
+      {children}
+    </main>
+  )
+}

@@ -1,0 +1,104 @@
+// Every page of the workspace with the props that its route gives it. Each is loaded when it is first shown.
+
+import { FolderLock } from 'lucide-react'
+import type { ComponentType } from 'react'
+import type { ContactKind } from '../../shared/contact-access.ts'
+import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
+import { StateView } from '../kit/index.ts'
+import type { DetailDomain } from '../shell/index.ts'
+import { lazyPage } from '../shell/index.ts'
+import { ComingPage } from './coming-page.tsx'
+
+/** Names a page that is still to be built. */
+const later =
+  <Props extends object>(name: string): ComponentType<Props> =>
+  () => <ComingPage name={name} />
+
+type NoProps = Record<never, never>
+
+export const DashboardPage = lazyPage<NoProps>(async () => (await import('../dashboard/index.ts')).DashboardPage)
+export const ActivityPage = lazyPage<NoProps>(async () => (await import('../dashboard/index.ts')).ActivityPage)
+export const CompanyListPage = lazyPage<NoProps>(async () => (await import('../records/index.ts')).CompanyListPage)
+
+// Sales documents
+export const SalesInvoicesPage = later<{ canCreate: boolean; allowOutput: boolean }>('Sales invoices')
+export const PurchaseInvoicesPage = later<{ allowOutput: boolean }>('Purchase invoices')
+export const WalletListPage = later<NoProps>('Payment entries')
+export const ProductsSoldReportPage = later<NoProps>('Products sold')
+export const SalesPersonPerformancePage = later<NoProps>('Salespeople')
+export const SalesInvoiceComposer = later<{ invoiceId?: string; initialCustomerId?: string }>('Sales invoice')
+
+/** A flag that is not given is false. */
+export interface RecordDetailProps {
+  domain: DetailDomain
+  id: string
+  /** A page of its own instead of a drawer over the list. */
+  fullPage: boolean
+  contactKind?: ContactKind
+  allowContactDelete?: boolean
+  showInventoryHistory?: boolean
+  allowExpenseDraftActions?: boolean
+  allowProductEdit?: boolean
+  allowProductDelete?: boolean
+  allowSalesInvoiceEdit?: boolean
+  allowSalesInvoiceDelete?: boolean
+  allowSalesInvoiceOutput?: boolean
+  allowPurchaseInvoiceOutput?: boolean
+  onClose: () => void
+}
+export const ReadOnlyRecordDetail = later<RecordDetailProps>('Record details')
+
+// Business records and files
+export interface ContactListProps {
+  kind: ContactKind
+  archived?: boolean
+  canCreate?: boolean
+  canEdit?: boolean
+  canAddToInvoice?: boolean
+  canDelete?: boolean
+  canArchive?: boolean
+}
+export const ContactListPage = later<ContactListProps>('Contacts')
+export const ContactComposer = later<{
+  initialKind: ContactKind
+  contactId?: string
+  canCreate: boolean
+  canEdit: boolean
+}>('Contact')
+
+export interface ProductListProps {
+  archived?: boolean
+  allowExport?: boolean
+  canCreate?: boolean
+  canEdit?: boolean
+  canDelete?: boolean
+  canArchive?: boolean
+}
+export const ProductListPage = later<ProductListProps>('Products')
+export const ProductComposer = later<{ productId?: string }>('Product')
+export const ExpenseListPage = later<{ allowDraftActions: boolean }>('Expenses')
+export const ExpenseComposer = later<{ expenseId?: string }>('Expense')
+export const ProjectListPage = later<NoProps>('Projects')
+export const ProjectTaskBoardPage = later<{ id: string }>('Task board')
+export const FilesPage = later<{ canWrite: boolean }>('Files')
+
+export const FilesUnavailablePage = ({ reason }: { reason: string }) => (
+  <StateView icon={FolderLock} title="Files are not available for your account">
+    {reason}
+  </StateView>
+)
+
+// The assistant
+export interface VynAiPageProps {
+  initialChatId?: number
+  /** Null for the start page. */
+  onChatSelected: (chatId: number | null) => void
+  documentReview?: DocumentReviewTarget
+  onCloseDocumentReview: () => void
+}
+export const VynAiPage = later<VynAiPageProps>('Vyn AI')
+export const CommunicationHistory = later<{ initialKind?: 'communications' | 'outbox' }>('Outbox')
+export const VynAiCustomizationsPage = later<NoProps>('Automations')
+export const VynAiConnectionsPage = later<NoProps>('Connections')
+export const BackgroundAiSettingsPage = later<NoProps>('Background AI settings')
+export const NativeApprovalsPage = later<NoProps>('Approvals')

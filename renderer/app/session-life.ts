@@ -1,0 +1,84 @@
+// How the screens follow the session, which lives in the main process.
+
+import { useCallback, useLayoutEffect, useRef, useState } from 'react'
+import type { OrvantaBridge } from '../../bridge/index.ts'
+import type { RendererSession } from '../../shared/session.ts'
+import { emptyQueryCache, isChatPath, navigate, pathname, useAppStore, vynAiAccountScope } from '../shell/index.ts'
+
+type SessionBridge = OrvantaBridge['session']
+
+const renew = (session: RendererSession) => {
+  const store = useAppStore.getState()
+  const otherAccount = store.session !== null && vynAiAccountScope(store.session) !== vynAiAccountScope(session)
+  // The chat on screen belongs to the account that was.
+  if (otherAccount && isChatPath(pathname())) navigate('/vyn-ai', { replace: true })
+  emptyQueryCache()
+  store.setSession(session)
+  store.setConnection('connecting')
+}
+
+const leave = (connection: 'offline' | 'expired') => {
+  const store = useAppStore.getState()
+  emptyQueryCache()
+  store.setSession(null)
+  store.setConnection(connection)
+}
+
+/**
+ * Restores the stored session once, and follows its renewals and its end. `restore` may give one that was asked for
+ * earlier; when that has its answer, the splash is never painted.
+ */
+export const useSessionSource = (bridge: SessionBridge, restore = bridge.restore): void => {
+  const restored = useRef<Promise<RendererSession | null>>(null)
+
+  useLayoutEffect(() => {
+    let mounted = true
+    const stops = [bridge.onUpdated(renew), bridge.onExpired(() => leave('expired'))]
+    restored.current ??= restore()
+    const answer = restored.current.catch(() => null)
+    void answer.then(session => {
+      const { booting, setSession, setBooting } = useAppStore.getState()
+      if (!mounted || !booting) return
+      setSession(session)
+      setBooting(false)
+    })
+    return () => {
+      mounted = false
+      for (const stop of stops) stop()
+    }
+  }, [bridge, restore])
+}
+
+/** Signing in and out on the screens' side. `failure` tells what went wrong with the last sign-out. */
+export const useSignInAndOut = (bridge: SessionBridge) => {
+  const [failure, setFailure] = useState<string>()
+  const [signingOut, setSigningOut] = useState(false)
+  const signIns = useRef(0)
+
+  const signedIn = useCallback((session: RendererSession) => {
+    signIns.current++
+    setFailure(undefined)
+    setSigningOut(false)
+    navigate('/', { replace: true })
+    useAppStore.getState().setSession(session)
+    useAppStore.getState().setConnection('connecting')
+  }, [])
+
+  const signOut = useCallback(async () => {
+    const before = signIns.current
+    let problem: string | undefined
+    setSigningOut(true)
+    try {
+      await bridge.logout()
+    } catch (reason) {
+      problem = `You are signed out, but this computer may still hold your sign-in. ${(reason as Error).message}`
+    }
+    // The session may have expired meanwhile, and somebody may have signed in again.
+    if (signIns.current !== before) return
+    leave('offline')
+    setSigningOut(false)
+    setFailure(problem)
+  }, [bridge])
+
+  return { signedIn, signOut, signingOut, failure }
+}

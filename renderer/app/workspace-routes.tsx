@@ -1,0 +1,352 @@
+// Which page a path shows to the signed-in account.
+
+import type { ReactElement } from 'react'
+import type { ContactKind } from '../../shared/contact-access.ts'
+import type { RendererSession } from '../../shared/session.ts'
+import { PageLoader } from '../kit/index.ts'
+import type { FilesAccess } from '../shell/index.ts'
+import {
+  chatOfPath,
+  idOfSegment,
+  matchReleaseContactComposerRoute,
+  matchReleaseContactDetailRoute,
+  matchReleaseDetailRoute,
+  matchReleaseExpenseComposerRoute,
+  matchReleaseProductComposerRoute,
+  matchReleaseProjectTaskBoardRoute,
+  matchReleaseSalesInvoiceComposerRoute,
+  navigate,
+  recordLists,
+  releaseCapabilitiesForBackend,
+  releaseContactAccess,
+  releaseDashboardAccess,
+  releaseDetailAccess,
+  releaseExpenseAccess,
+  releaseInventoryAccess,
+  releaseProjectAccess,
+  releasePurchaseAccess,
+  releaseSalesAccess,
+  releaseSettingsAccess,
+  releaseWalletAccess,
+  rememberedVynAiChat,
+  sessionHintsVynAi,
+  vynAiAccountScope,
+} from '../shell/index.ts'
+import {
+  ActivityPage,
+  BackgroundAiSettingsPage,
+  CommunicationHistory,
+  CompanyListPage,
+  ContactComposer,
+  ContactListPage,
+  DashboardPage,
+  ExpenseComposer,
+  ExpenseListPage,
+  FilesPage,
+  FilesUnavailablePage,
+  NativeApprovalsPage,
+  ProductComposer,
+  ProductListPage,
+  ProductsSoldReportPage,
+  ProjectListPage,
+  ProjectTaskBoardPage,
+  PurchaseInvoicesPage,
+  ReadOnlyRecordDetail,
+  SalesInvoiceComposer,
+  SalesInvoicesPage,
+  SalesPersonPerformancePage,
+  VynAiConnectionsPage,
+  VynAiCustomizationsPage,
+  VynAiPage,
+  type VynAiPageProps,
+  WalletListPage,
+} from './pages.tsx'
+import { NoReleasedWorkspace } from './state-screens.tsx'
+
+export interface WorkspaceRequest {
+  path: string
+  session: RendererSession
+  filesAccess: FilesAccess
+  /** The bridge can list the approvals of an ERPNext site. */
+  approvalInbox: boolean
+  onLogout: () => void
+  assistant: Omit<VynAiPageProps, 'initialChatId'>
+}
+
+export type WorkspaceView =
+  | { kind: 'redirect'; to: string }
+  /** Without the frame. */
+  | { kind: 'alone'; page: ReactElement }
+  /** `behind` is the list that a drawer covers. */
+  | { kind: 'page'; page: ReactElement; behind?: ReactElement }
+
+/** What the account may open, worked out once for all routes. */
+const workspaceOf = (request: WorkspaceRequest) => {
+  const { permissions, backend } = request.session
+  const contacts = releaseContactAccess(permissions)
+  return {
+    ...request,
+    can: releaseCapabilitiesForBackend(backend),
+    hinted: sessionHintsVynAi(request.session),
+    dashboard: releaseDashboardAccess(permissions),
+    sales: releaseSalesAccess(permissions),
+    purchases: releasePurchaseAccess(permissions),
+    expenses: releaseExpenseAccess(permissions),
+    projects: releaseProjectAccess(permissions),
+    wallet: releaseWalletAccess(permissions),
+    settings: releaseSettingsAccess(permissions),
+    inventory: releaseInventoryAccess(permissions),
+    contacts,
+    contactLanding: (contacts.customers && '/contacts/customers') || (contacts.suppliers && '/contacts/suppliers'),
+  }
+}
+type Workspace = ReturnType<typeof workspaceOf>
+
+/** False stands for a page that the account does not have. */
+type Page = ReactElement | false
+
+const landings: Record<string, (workspace: Workspace) => string | false> = {
+  '/sales': ({ sales }) => sales && '/sales/invoices',
+  '/purchases': ({ purchases }) => purchases && '/purchases/invoices',
+  '/inventory': ({ inventory }) => inventory.directory && '/inventory/products',
+  '/contacts': ({ contactLanding }) => contactLanding,
+}
+
+const chatPage = ({ hinted, session, assistant }: Workspace, chatId: number | null): Page =>
+  hinted && <VynAiPage key={vynAiAccountScope(session)} initialChatId={chatId ?? undefined} {...assistant} />
+
+const filesPage = ({ filesAccess }: Workspace): Page => {
+  if (!filesAccess.resolved) return <PageLoader />
+  if (filesAccess.enabled) return <FilesPage canWrite={filesAccess.write} />
+  return filesAccess.reason !== '' && <FilesUnavailablePage reason={filesAccess.reason} />
+}
+
+const productRights = ({ can }: Workspace) => ({
+  allowExport: true,
+  canEdit: can.inventoryProductsEdit,
+  canDelete: can.inventoryProductsDelete,
+  canArchive: can.inventoryProductsArchive,
+})
+
+const supplierRights = ({ can }: Workspace) => ({
+  canEdit: can.contactsEdit,
+  canDelete: can.contactsDelete,
+  canArchive: can.suppliersArchive,
+})
+
+const pages: Record<string, (workspace: Workspace) => Page> = {
+  '/': ({ dashboard }) => dashboard && <DashboardPage />,
+  '/vyn-ai': workspace => chatPage(workspace, rememberedVynAiChat(workspace.session)),
+  '/outbox': ({ hinted }) => hinted && <CommunicationHistory initialKind="outbox" />,
+  '/vyn-ai/customizations': ({ hinted }) => hinted && <VynAiCustomizationsPage />,
+  '/settings/connections': ({ hinted }) => hinted && <VynAiConnectionsPage />,
+  '/settings/background-ai': ({ hinted }) => hinted && <BackgroundAiSettingsPage />,
+  '/native-approvals': ({ session }) => session.backend === 'erpnext' && <NativeApprovalsPage />,
+  '/activity': ({ dashboard, can }) => dashboard && can.activity && <ActivityPage />,
+  '/sales/invoices': ({ sales, can }) =>
+    sales && <SalesInvoicesPage canCreate={can.salesInvoiceCreate} allowOutput={can.salesInvoiceOutput} />,
+  '/sales/reports/products': ({ sales, can }) => sales && can.salesReports && <ProductsSoldReportPage />,
+  '/sales/reports/salespeople': ({ sales, can }) => sales && can.salesReports && <SalesPersonPerformancePage />,
+  '/purchases/invoices': ({ purchases, can }) =>
+    purchases && <PurchaseInvoicesPage allowOutput={can.purchaseInvoiceOutput} />,
+  '/inventory/products': workspace =>
+    workspace.inventory.directory && (
+      <ProductListPage canCreate={workspace.can.inventoryProductsCreate} {...productRights(workspace)} />
+    ),
+  '/inventory/products/archive': workspace =>
+    workspace.inventory.directory && <ProductListPage archived {...productRights(workspace)} />,
+  '/expenses': ({ expenses, can }) => expenses && <ExpenseListPage allowDraftActions={can.expensesDrafts} />,
+  '/projects': ({ projects }) => projects && <ProjectListPage />,
+  '/wallet': ({ wallet }) => wallet && <WalletListPage />,
+  '/settings': ({ settings }) => settings && <CompanyListPage />,
+  '/files': filesPage,
+  '/contacts/customers': ({ contacts, sales, can }) =>
+    contacts.customers && (
+      <ContactListPage
+        kind="customer"
+        canCreate={can.contactsCreate}
+        canEdit={can.contactsEdit}
+        canAddToInvoice={sales && can.salesInvoiceCreate}
+        canDelete={can.contactsDelete}
+      />
+    ),
+  '/contacts/suppliers': workspace =>
+    workspace.contacts.suppliers && (
+      <ContactListPage kind="supplier" canCreate={workspace.can.contactsCreate} {...supplierRights(workspace)} />
+    ),
+  '/contacts/suppliers/archive': workspace =>
+    workspace.contacts.suppliers && <ContactListPage kind="supplier" archived {...supplierRights(workspace)} />,
+}
+
+const kindAccess = ({ contacts }: Workspace, kind: ContactKind) => contacts[`${kind}s`]
+
+const contactEditor = (path: string, workspace: Workspace): Page => {
+  const route = matchReleaseContactComposerRoute(path)
+  if (!route || !kindAccess(workspace, route.kind)) return false
+  const { kind } = route
+  if (route.mode === 'create') {
+    return (
+      workspace.can.contactsCreate && (
+        <ContactComposer key={`${kind}:new`} initialKind={kind} canCreate canEdit={false} />
+      )
+    )
+  }
+  const id = idOfSegment(route.encodedId)
+  return (
+    workspace.can.contactsEdit &&
+    id !== null && <ContactComposer key={`${kind}:${id}`} initialKind={kind} contactId={id} canCreate={false} canEdit />
+  )
+}
+
+const salesInvoiceEditor = (path: string, { sales, can }: Workspace): Page => {
+  const route = matchReleaseSalesInvoiceComposerRoute(path)
+  if (!route || !sales) return false
+  if (route.mode === 'edit') {
+    const id = idOfSegment(route.encodedId)
+    return can.salesInvoiceEdit && id !== null && <SalesInvoiceComposer key={`edit:${id}`} invoiceId={id} />
+  }
+  if (!can.salesInvoiceCreate) return false
+  const customer = route.encodedCustomerId && idOfSegment(route.encodedCustomerId)
+  return customer ? (
+    <SalesInvoiceComposer key={`new:${customer}`} initialCustomerId={customer} />
+  ) : (
+    <SalesInvoiceComposer key="new" />
+  )
+}
+
+const productEditor = (path: string, { inventory, can }: Workspace): Page => {
+  const route = matchReleaseProductComposerRoute(path)
+  if (!route || !inventory.directory) return false
+  if (route.mode === 'create') return can.inventoryProductsCreate && <ProductComposer key="new" />
+  const id = idOfSegment(route.encodedId)
+  return can.inventoryProductsEdit && id !== null && <ProductComposer key={`edit:${id}`} productId={id} />
+}
+
+const expenseEditor = (path: string, { expenses, can }: Workspace): Page => {
+  const route = matchReleaseExpenseComposerRoute(path)
+  if (!route || !expenses || !can.expensesDrafts) return false
+  if (route.mode === 'create') return <ExpenseComposer key="new" />
+  const id = idOfSegment(route.encodedId)
+  return id !== null && <ExpenseComposer key={`edit:${id}`} expenseId={id} />
+}
+
+const taskBoard = (path: string, { projects, can }: Workspace): Page => {
+  const route = matchReleaseProjectTaskBoardRoute(path)
+  const id = route && idOfSegment(route.encodedId)
+  return projects && can.projectsTaskBoard && id !== null && <ProjectTaskBoardPage key={id} id={id} />
+}
+
+const editors = [contactEditor, salesInvoiceEditor, productEditor, expenseEditor, taskBoard]
+
+/** A record's details: over its list, or as a page of their own. */
+const withList = (workspace: Workspace, list: string, fullPage: boolean, page: ReactElement): WorkspaceView => ({
+  kind: 'page',
+  page,
+  behind: (!fullPage && pages[list]?.(workspace)) || undefined,
+})
+
+const contactDetail = (path: string, workspace: Workspace): WorkspaceView | null => {
+  const route = matchReleaseContactDetailRoute(path)
+  const id = route && idOfSegment(route.encodedId)
+  if (!route || id === null || !kindAccess(workspace, route.kind)) return null
+  const { kind, fullPage = false } = route
+  const list = `/contacts/${kind}s`
+  return withList(
+    workspace,
+    list,
+    fullPage,
+    <ReadOnlyRecordDetail
+      key={`${kind}:${id}`}
+      domain="contacts"
+      contactKind={kind}
+      id={id}
+      fullPage={fullPage}
+      allowContactDelete={workspace.can.contactsDelete}
+      onClose={() => navigate(list)}
+    />,
+  )
+}
+
+const recordDetail = (path: string, workspace: Workspace): WorkspaceView | null => {
+  const route = matchReleaseDetailRoute(path)
+  const id = route && idOfSegment(route.encodedId)
+  if (!route || id === null || !releaseDetailAccess(route.domain, workspace.session.permissions)) return null
+  const { domain, fullPage } = route
+  const { can, inventory } = workspace
+  return withList(
+    workspace,
+    recordLists[domain],
+    fullPage,
+    <ReadOnlyRecordDetail
+      key={`${domain}:${id}`}
+      domain={domain}
+      id={id}
+      fullPage={fullPage}
+      showInventoryHistory={inventory.history}
+      allowExpenseDraftActions={domain === 'expenses' && can.expensesDrafts}
+      allowProductEdit={domain === 'inventory' && can.inventoryProductsEdit}
+      allowProductDelete={domain === 'inventory' && can.inventoryProductsDelete}
+      allowSalesInvoiceEdit={domain === 'sales' && can.salesInvoiceEdit}
+      allowSalesInvoiceDelete={domain === 'sales' && can.salesInvoiceDelete}
+      allowSalesInvoiceOutput={domain === 'sales' && can.salesInvoiceOutput}
+      allowPurchaseInvoiceOutput={domain === 'purchases' && can.purchaseInvoiceOutput}
+      onClose={() => navigate(recordLists[domain])}
+    />,
+  )
+}
+
+/** The chat, the editor or the task board that a path names. */
+const patternPage = (path: string, workspace: Workspace): Page => {
+  const chatId = chatOfPath(path)
+  if (chatId !== null) return chatPage(workspace, chatId)
+  for (const editor of editors) {
+    const page = editor(path, workspace)
+    if (page) return page
+  }
+  return false
+}
+
+/** Where a path without a page leads. */
+const fallback = (path: string, workspace: Workspace): string | false =>
+  (path.startsWith('/sales/') && workspace.sales && '/sales/invoices') ||
+  (workspace.dashboard && '/') ||
+  workspace.contactLanding ||
+  (workspace.inventory.directory && '/inventory/products') ||
+  (workspace.projects && '/projects') ||
+  (workspace.wallet && '/wallet') ||
+  (workspace.settings && '/settings')
+
+/**
+ * Evaluated at every drawing, so that a change of path, session or access takes effect at once. Pages without a key
+ * live on while a path gives them other props; those of one record are keyed by it.
+ */
+export const workspaceRoutes = (request: WorkspaceRequest): WorkspaceView => {
+  const { path, session, onLogout } = request
+  const { fullName } = session.user
+  const workspace = workspaceOf(request)
+  const { dashboard, sales, purchases, expenses, projects, wallet, settings, inventory, contacts, hinted } = workspace
+
+  const nativeApprovals = session.backend === 'erpnext' && request.approvalInbox
+  const areas = [dashboard, sales, purchases, expenses, projects, wallet, settings, inventory.directory]
+  const released = hinted || contacts.directory || areas.includes(true)
+  if (!released && !(nativeApprovals && path === '/native-approvals')) {
+    return {
+      kind: 'alone',
+      page: <NoReleasedWorkspace fullName={fullName} onLogout={onLogout} nativeApprovals={nativeApprovals} />,
+    }
+  }
+
+  const landing = landings[path]?.(workspace)
+  if (landing) return { kind: 'redirect', to: landing }
+
+  const page = pages[path]?.(workspace) || patternPage(path, workspace)
+  if (page) return { kind: 'page', page }
+
+  const detail = contactDetail(path, workspace) ?? recordDetail(path, workspace)
+  if (detail) return detail
+
+  const to = fallback(path, workspace)
+  return to
+    ? { kind: 'redirect', to }
+    : { kind: 'page', page: <NoReleasedWorkspace fullName={fullName} onLogout={onLogout} /> }
+}

@@ -1,0 +1,57 @@
+import { Suspense } from 'react'
+import type { RendererSession } from '../../shared/session.ts'
+import { desktopBridge } from '../desktop-bridge.ts'
+import { ErrorBoundary, PageLoader } from '../kit/index.ts'
+import { useFilesAccess, useLocation } from '../shell/index.ts'
+import { Shell } from './frame/shell.tsx'
+import type { VynAiPageProps } from './pages.tsx'
+import { RouteRedirect, SigningOut, StateScreen } from './state-screens.tsx'
+import { UpdateBanner } from './update-banner/update-banner.tsx'
+import styles from './workspace.module.css'
+import { workspaceRoutes } from './workspace-routes.tsx'
+
+/** The page that the path names, in its frame. */
+export const Workspace = ({
+  session,
+  assistant,
+  signingOut,
+  onLogout,
+}: {
+  session: RendererSession
+  assistant: Omit<VynAiPageProps, 'initialChatId'>
+  signingOut: boolean
+  onLogout: () => Promise<void>
+}) => {
+  const { pathname: path } = useLocation()
+  const filesAccess = useFilesAccess()
+  const approvalInbox = desktopBridge()?.approvalInbox !== undefined
+  const view = workspaceRoutes({ path, session, filesAccess, approvalInbox, onLogout, assistant })
+  const cover = signingOut ? <SigningOut /> : view.kind === 'redirect' && <RouteRedirect to={view.to} />
+
+  if (view.kind === 'alone') return cover || <StateScreen>{view.page}</StateScreen>
+  // The frame holds the notifications and the realtime connection, so it stays whatever covers it.
+  return (
+    <>
+      <div className={styles.frame} inert={Boolean(cover)}>
+        <Shell session={session} onLogout={onLogout}>
+          <ErrorBoundary variant="page" resetKey={path}>
+            <Suspense fallback={<PageLoader />}>
+              {view.kind === 'page' && (
+                <>
+                  {view.behind && (
+                    <div className={styles.behind} inert aria-hidden="true">
+                      {view.behind}
+                    </div>
+                  )}
+                  {view.page}
+                </>
+              )}
+            </Suspense>
+          </ErrorBoundary>
+        </Shell>
+        <UpdateBanner />
+      </div>
+      {cover}
+    </>
+  )
+}

@@ -1,0 +1,1 @@
+export { CompanyListPage } from './companies/company-list-page.tsx'
