@@ -67,3 +67,24 @@ export const isIsoDate = (value: unknown): value is string => {
   const time = Date.parse(`${value}T00:00:00Z`)
   return !Number.isNaN(time) && new Date(time).toISOString().startsWith(value)
 }
+
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+const ISO_DATE_TIME = /^(\d{4}-\d{2}-\d{2})(?:[T ](\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?) ?(?:(Z)|([+-]\d{2}):?(\d{2}))?)?$/
+const MAIL_DATE_TIME =
+  /^(?:[A-Z][a-z]{2}, )?(\d{1,2}) ([A-Z][a-z]{2}) (\d{4}) (\d{2}:\d{2}(?::\d{2})?) (?:(GMT|UTC?)|([+-]\d{2})(\d{2}))$/
+
+/**
+ * The milliseconds of a date, with or without its time, as ISO 8601 or a mail header writes it; NaN for anything else,
+ * days that no calendar has included. The language's own reader takes "chat 5" for a date.
+ */
+export const dateTimeMs = (text: string): number => {
+  const [, mailDay = '', month = '', year, mailTime, , mailHours, mailMinutes] = MAIL_DATE_TIME.exec(text) ?? []
+  if (year !== undefined) {
+    const number = String(MONTHS.indexOf(month) + 1).padStart(2, '0')
+    const zone = mailHours === undefined ? 'Z' : `${mailHours}:${mailMinutes}`
+    return dateTimeMs(`${year}-${number}-${mailDay.padStart(2, '0')}T${mailTime}${zone}`)
+  }
+  const [, day, time, utc, hours, minutes] = ISO_DATE_TIME.exec(text) ?? []
+  if (!isIsoDate(day)) return Number.NaN
+  return Date.parse(time === undefined ? day : `${day}T${time}${utc ?? (hours ? `${hours}:${minutes}` : '')}`)
+}

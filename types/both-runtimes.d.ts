@@ -8,6 +8,7 @@ declare class URLSearchParams {
 
 declare class URL {
   constructor(url: string, base?: string | URL)
+  static canParse(url: string): boolean
   readonly origin: string
   readonly searchParams: URLSearchParams
   hash: string

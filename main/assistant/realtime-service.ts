@@ -1,5 +1,5 @@
 import type { Stop } from '../../platform/index.ts'
-import type { VynAiChatSummary } from '../../shared/assistant.ts'
+import type { VynAiChatSummary } from '../../shared/assistant/index.ts'
 import type { RealtimeStatus } from '../../shared/realtime.ts'
 import { type Clock, errorName, type Http, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
 import type { DesktopSession } from '../identity/index.ts'

@@ -1,4 +1,4 @@
-import type { VynAiChatSummary } from '../../shared/assistant.ts'
+import type { VynAiChatSummary } from '../../shared/assistant/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import { VynAiUnavailableError } from './failures.ts'
 
