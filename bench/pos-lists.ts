@@ -1,5 +1,6 @@
 import { performance } from 'node:perf_hooks'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { systemClock } from '../main/core/index.ts'
 import { VynApiAdapter } from '../main/gateway/vyn/adapter.ts'
 import { salesRecord } from '../main/gateway/vyn/reads/invoices.ts'
 import { pageOf } from '../main/gateway/vyn/reads/paging.ts'
@@ -50,6 +51,7 @@ const service = () => {
       const bytes = pages[Number(new URL(url).searchParams.get('cursor')) / PAGE] ?? new Uint8Array()
       return { status: 200, headers: new Headers(), bytes, json: () => JSON.parse(new TextDecoder().decode(bytes)) }
     },
+    clock: systemClock,
     log: () => {},
     vynApiUrl: () => 'https://pos.test/api',
   })

@@ -154,7 +154,7 @@ const startApplication = async (application: Application): Promise<void> => {
   screens.rewriteHeaders(withPolicy)
   registerRendererProtocol(screens, join(codeFolder, 'renderer'), log)
 
-  const api = new ApiClient({ http, log, vynApiUrl: () => config().vynApiUrl })
+  const api = new ApiClient({ http, clock, log, vynApiUrl: () => config().vynApiUrl })
   const dashboardCache = new DashboardCache({
     file: new StateFile(join(facts.userData, 'orvanta-dashboard-cache.json')),
     vault: platform.vault,

@@ -12,8 +12,7 @@ import {
   startsAsPdf,
   UNSUPPORTED_PDF_REQUEST,
 } from '../gateway/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import type { SessionParts } from '../session/index.ts'
 import { assertInvoiceOutputWorkspace, type DocumentOutputs } from './document-outputs.ts'
 import { PdfWindows } from './pdf-windows.ts'

@@ -1,8 +1,7 @@
 import { describe, expect, it } from 'vitest'
-import { type HttpRequest, NoAnswerError } from '../core/index.ts'
+import { type HttpRequest, NoAnswerError, systemClock } from '../core/index.ts'
 import { answerWith, type ScriptedAnswer } from '../core/scripted-http.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import { siteSession } from '../identity/scripted-sessions.ts'
 import { ApiClient, type ApiClientOptions } from './api-client.ts'
 import { workspaceFileUrl } from './erpnext-site.ts'
@@ -28,6 +27,7 @@ const setUp = (answers: Answer[], options?: ApiClientOptions, meanwhile?: (clien
         if (answer instanceof Error) throw answer
         return answerWith(answer)
       },
+      clock: systemClock,
       log: () => {},
       vynApiUrl: () => 'https://pos.test/api',
     },

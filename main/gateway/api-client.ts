@@ -1,8 +1,7 @@
 import type { DocumentPdfOptions } from '../../shared/document-pdf.ts'
 import type { VynShift } from '../../shared/shifts.ts'
 import type { PdfMethod } from '../core/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, hasSameOutputIdentity, SessionExpiredError } from '../identity/index.ts'
 import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } from './documents/index.ts'
 import type { DownloadedFile } from './downloaded-file.ts'
 import { versionTwoPath } from './erpnext-failure.ts'
@@ -10,6 +9,7 @@ import { type ApiRequest, ErpNextSite, type UploadFile } from './erpnext-site.ts
 import { RouteRejection } from './errors.ts'
 import { VynApiAdapter } from './vyn/adapter.ts'
 import type { VynDocumentsApi } from './vyn/documents-api.ts'
+import { OpenCreations } from './vyn/open-creations.ts'
 import type { VynServices } from './vyn/transport.ts'
 
 export interface ApiClientOptions {
@@ -53,20 +53,25 @@ export class ApiClient {
   private session: DesktopSession | null = null
   private site: ErpNextSite | null = null
   private vyn: VynApiAdapter
+  private creations: OpenCreations
 
   constructor(
     private readonly services: VynServices,
     private readonly options: ApiClientOptions = {},
   ) {
     this.vyn = new VynApiAdapter(services)
+    this.creations = new OpenCreations(services.clock)
   }
 
   configure(session: DesktopSession | null): void {
     if (!sameScope(this.session, session)) this.pdfs.forget()
+    const goesOn = session && this.session && hasSameOutputIdentity(this.session, session)
+    if (!goesOn) this.creations = new OpenCreations(this.services.clock)
     this.session = session
-    this.vyn = new VynApiAdapter(this.services, () => {
+    const assertActive = () => {
       if (session) this.assertSession(session)
-    })
+    }
+    this.vyn = new VynApiAdapter(this.services, assertActive, this.creations)
     this.vyn.configure(session)
     this.site =
       session && session.backend !== 'vyn' ? new ErpNextSite(this.services.http, this.services.log, session) : null

@@ -6,7 +6,7 @@ import { startRoutedServices } from '../../local-services/routed-services.ts'
 import { type DashboardSnapshot, isDashboardSnapshot } from '../../shared/dashboard.ts'
 import { sumOf } from '../../shared/dashboard-arithmetic.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
-import { createHttp } from '../core/index.ts'
+import { createHttp, systemClock } from '../core/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import { ApiClient } from './api-client.ts'
 import { localSiteSession } from './local-site.ts'
@@ -33,7 +33,7 @@ for (const name of ['mara', 'yusuf', 'tomas']) {
 }
 
 const load = async (who: string, params: Record<string, unknown>): Promise<DashboardSnapshot> => {
-  const client = new ApiClient({ http: createHttp(), log: () => {}, vynApiUrl: () => vynApi })
+  const client = new ApiClient({ http: createHttp(), clock: systemClock, log: () => {}, vynApiUrl: () => vynApi })
   client.configure(sessions[who] ?? null)
   const answer = await client.request({ method: 'GET', path: desktopApiPath('dashboard'), params })
   if (!isDashboardSnapshot(answer)) throw new Error(`No dashboard: ${JSON.stringify(answer).slice(0, 2_000)}`)

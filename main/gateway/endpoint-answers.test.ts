@@ -15,7 +15,7 @@ import type {
   RecordSummary,
   StockMovementRow,
 } from '../../shared/records.ts'
-import { createHttp } from '../core/index.ts'
+import { createHttp, systemClock } from '../core/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import { ApiClient } from './api-client.ts'
 import { localSiteSession } from './local-site.ts'
@@ -352,7 +352,7 @@ it.each([
   ['a workspace', []],
 ])('%s answers every endpoint', async (place, refused) => {
   const session = sessions[place]
-  const client = new ApiClient({ http: createHttp(), log: () => {}, vynApiUrl: () => vynApi })
+  const client = new ApiClient({ http: createHttp(), clock: systemClock, log: () => {}, vynApiUrl: () => vynApi })
   client.configure(session ?? null)
   const asked = new Set<string>()
   const refusals = new Set<string>()

@@ -7,8 +7,7 @@ import {
   NoAnswerError,
   type PdfMethod,
 } from '../core/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
 import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED } from './documents/index.ts'
 import { type DownloadedFile, MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from './downloaded-file.ts'
 import {

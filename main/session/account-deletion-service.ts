@@ -8,8 +8,7 @@ import type {
 import { boundedPositiveInteger, type Fields, fields, firstTextIn, isRecord } from '../../shared/checks.ts'
 import { settings } from '../../shared/settings.ts'
 import { type ConfigReader, type Http, type HttpRequest, NoAnswerError, vynHeaders } from '../core/index.ts'
-import type { DesktopSession, VynProof } from '../identity/index.ts'
-import { SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, SessionExpiredError, type VynProof } from '../identity/index.ts'
 import { parseUrl } from '../sign-in/index.ts'
 import { readConfirmation, readPolicy, readResult } from './account-deletion-answers.ts'
 

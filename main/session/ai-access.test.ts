@@ -1,8 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { VynAiSessionInvalidError, VynAiUnavailableError } from '../assistant/index.ts'
 import { quiet } from '../core/manual-clock.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import { DAY, type Outcome, scriptedSession } from './scripted-broker.ts'
 
 const MINUTE = 60_000

@@ -8,8 +8,12 @@ import {
 } from '../assistant/index.ts'
 import { type Clock, errorName, type Log } from '../core/index.ts'
 import { hasRendererWorkspace } from '../gateway/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { SessionExpiredError, sameEnterpriseIdentity, sameEnterprisePrimary } from '../identity/index.ts'
+import {
+  type DesktopSession,
+  SessionExpiredError,
+  sameEnterpriseIdentity,
+  sameEnterprisePrimary,
+} from '../identity/index.ts'
 import type { AuthService } from '../sign-in/index.ts'
 import { enterpriseExchangeIsStale, vynProofNeedsExchange, vynProofRemainingMs } from './ai-access-proof.ts'
 import { type SessionBroker, type SessionObserver, VYN_RETRY_DELAY } from './broker.ts'

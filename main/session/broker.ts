@@ -3,15 +3,15 @@ import type { RendererSession } from '../../shared/session.ts'
 import type { RealtimeService } from '../assistant/index.ts'
 import { type Clock, errorName, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
 import { type ApiClient, type DashboardCache, hasRendererWorkspace, hasUsableAppSession } from '../gateway/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
 import {
+  type DesktopSession,
   hasSameOutputIdentity,
   SessionExpiredError,
   sameEnterpriseIdentity,
   sameEnterprisePrimary,
 } from '../identity/index.ts'
-import type { AuthService } from '../sign-in/index.ts'
 import {
+  type AuthService,
   DeviceSessionRotatedError,
   isSessionExpired,
   SessionEndedError,

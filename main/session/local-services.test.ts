@@ -53,7 +53,7 @@ const start = async () => {
   const vynApiUrl = () => config().vynApiUrl
   const access = registerIpc(requests, {
     auth,
-    api: new ApiClient({ http, log, vynApiUrl }),
+    api: new ApiClient({ http, clock, log, vynApiUrl }),
     realtime: new RealtimeService(liveWindow, vynApiUrl(), { http, clock, log }),
     vynAi: new VynAiService(),
     dashboardCache: new DashboardCache({ file: file('orvanta-dashboard-cache.json'), vault, clock, log }),

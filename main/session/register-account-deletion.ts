@@ -16,10 +16,8 @@ import {
   OAUTH_AUTH_PROVIDERS,
   type Requests,
 } from '../core/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { hasSameOutputIdentity, SessionExpiredError } from '../identity/index.ts'
-import type { AuthService } from '../sign-in/index.ts'
-import { SessionEndedError } from '../sign-in/index.ts'
+import { type DesktopSession, hasSameOutputIdentity, SessionExpiredError } from '../identity/index.ts'
+import { type AuthService, SessionEndedError } from '../sign-in/index.ts'
 import { AccountDeletionService, notNative } from './account-deletion-service.ts'
 import type { SessionBroker } from './broker.ts'
 

@@ -10,8 +10,7 @@ import {
   assertRendererWorkspace,
   type DashboardCache,
 } from '../gateway/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
 import type { SessionBroker } from './broker.ts'
 
 export interface BusinessServices {

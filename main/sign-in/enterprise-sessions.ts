@@ -1,7 +1,6 @@
 import { exactText, fields, UUID_PATTERN } from '../../shared/checks.ts'
 import { type Clock, errorName, type Log } from '../core/index.ts'
-import type { DesktopSession, VynProof } from '../identity/index.ts'
-import { SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, SessionExpiredError, type VynProof } from '../identity/index.ts'
 import { DeviceSessionRotatedError, SessionEndedError, VynApiError } from './auth-failures.ts'
 import { type DeviceDescriptor, frappeDevice } from './device.ts'
 import { type EnterpriseSite, erpNextLoginError, SiteStatusError } from './enterprise-site.ts'

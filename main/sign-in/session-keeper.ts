@@ -1,5 +1,4 @@
-import type { DesktopSession } from '../identity/index.ts'
-import { hasSameOutputIdentity } from '../identity/index.ts'
+import { type DesktopSession, hasSameOutputIdentity } from '../identity/index.ts'
 import { SessionEndedError } from './auth-failures.ts'
 import type { SecureStore } from './secure-store.ts'
 

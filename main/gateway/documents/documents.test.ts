@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { describe, expect, it } from 'vitest'
-import type { HttpRequest } from '../../core/index.ts'
+import { type HttpRequest, systemClock } from '../../core/index.ts'
 import { answerWith } from '../../core/scripted-http.ts'
 import { siteSession } from '../../identity/scripted-sessions.ts'
 import { ApiClient } from '../api-client.ts'
@@ -146,6 +146,7 @@ const setUp = () => {
       const message = answers[new URL(request.url).pathname.split('.').at(-1) ?? '']?.(request)
       return answerWith(typeof message === 'number' ? { status: message } : { body: { message } })
     },
+    clock: systemClock,
     log: () => {},
     vynApiUrl: () => 'https://pos.test',
   })

@@ -1,12 +1,12 @@
 import type { VynShift } from '../../../shared/shifts.ts'
-import type { DesktopSession } from '../../identity/index.ts'
-import { SessionExpiredError } from '../../identity/index.ts'
+import { type DesktopSession, SessionExpiredError } from '../../identity/index.ts'
 import type { ApiRequest } from '../erpnext-site.ts'
 import { dashboardEndpoints } from './dashboard/index.ts'
 import { createShiftList, createVynDocuments, downloadPdf } from './documents/index.ts'
 import type { VynDocumentsApi } from './documents-api.ts'
 import { draftEndpoints } from './drafts/index.ts'
 import { dispatch, type Endpoints, refuses } from './endpoints.ts'
+import { OpenCreations } from './open-creations.ts'
 import { readEndpoints } from './reads/index.ts'
 import { type VynServices, type VynSession, VynTransport } from './transport.ts'
 
@@ -56,12 +56,13 @@ export class VynApiAdapter {
   constructor(
     private readonly services: VynServices,
     private readonly assertActive?: () => void,
+    private readonly creations = new OpenCreations(services.clock),
   ) {}
 
   configure(session: DesktopSession | null): void {
     this.bound = null
     if (!isVynSession(session)) return
-    const vyn = new VynTransport(this.services, session, this.assertActive)
+    const vyn = new VynTransport(this.services, session, this.creations, this.assertActive)
     this.bound = { vyn, documents: createVynDocuments(vyn), shifts: createShiftList(vyn) }
   }
 

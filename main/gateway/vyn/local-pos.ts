@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { type Fields, fields } from '../../../shared/checks.ts'
-import { createHttp, vynHeaders } from '../../core/index.ts'
+import { createHttp, systemClock, vynHeaders } from '../../core/index.ts'
 import type { VynLocation } from '../../identity/index.ts'
 import { posSession } from '../../identity/scripted-sessions.ts'
 import { VynApiAdapter } from './adapter.ts'
@@ -47,7 +47,7 @@ export const localPos = async (apiUrl: string, identifier: string, password: str
     token,
     vyn: { ...vyn, business_id: Number(id), locations: places },
   }
-  const adapter = new VynApiAdapter({ http, log: () => {}, vynApiUrl: () => apiUrl })
+  const adapter = new VynApiAdapter({ http, clock: systemClock, log: () => {}, vynApiUrl: () => apiUrl })
   adapter.configure(session)
   return { adapter, session, ask: asking(adapter) }
 }

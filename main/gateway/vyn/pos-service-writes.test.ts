@@ -46,6 +46,15 @@ it.each(['customer', 'supplier'])('a %s is created, changed and deleted', async 
   await expect(ask('business_contact_form', { kind, name })).rejects.toMatchObject({ status: 404 })
 })
 
+it('a creation whose answer was lost makes one record, however often the user repeats it', async () => {
+  const { ask } = owner
+  const payload = { kind: 'customer', displayName: 'Lost Answer Ltd', partyType: 'Company' }
+  services.switches.fault({ path: '/customers', method: 'POST', drop: 'after' })
+  await expect(ask('save_business_contact', { payload })).rejects.toThrow()
+  const { id } = await ask('save_business_contact', { payload })
+  expect(await ask('global_search', { query: 'Lost Answer' })).toMatchObject([{ id }])
+})
+
 it('an invoice draft is created, changed and deleted, each time as it was last read', async () => {
   const { ask } = owner
   const company = owner.session.companies[0]?.name

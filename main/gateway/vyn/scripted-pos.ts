@@ -3,6 +3,7 @@
 import type { Fields } from '../../../shared/checks.ts'
 import { desktopApiPath, rendererGetApiEndpoints } from '../../../shared/endpoint-policy.ts'
 import { type HttpRequest, NoAnswerError } from '../../core/index.ts'
+import { ManualClock } from '../../core/manual-clock.ts'
 import { answerWith, type ScriptedAnswer } from '../../core/scripted-http.ts'
 import { posSession } from '../../identity/scripted-sessions.ts'
 import { VynApiAdapter } from './adapter.ts'
@@ -60,6 +61,7 @@ export const asking =
 export const scriptedPos = (script: PosScript, session: VynSession = posSession, assertActive?: () => void) => {
   const sent: PosRequest[] = []
   const logged: unknown[] = []
+  const clock = new ManualClock()
   const adapter = new VynApiAdapter(
     {
       async http({ url, method, headers = {}, body }) {
@@ -72,11 +74,12 @@ export const scriptedPos = (script: PosScript, session: VynSession = posSession,
         if (answer instanceof Error) throw answer
         return answerWith({ body: { ok: true, data: answer.data }, ...answer })
       },
+      clock,
       log: (_level, message, context) => logged.push({ message, ...context }),
       vynApiUrl: () => 'https://pos.test/api',
     },
     assertActive,
   )
   adapter.configure(session)
-  return { adapter, sent, logged, ask: asking(adapter) }
+  return { adapter, clock, sent, logged, ask: asking(adapter) }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { fields, firstTextIn, isRecord } from '../../../shared/checks.ts'
+import { type Fields, fields, firstTextIn, isRecord } from '../../../shared/checks.ts'
 import {
+  type Clock,
   type Http,
   type HttpRequest,
   type HttpResponse,
@@ -9,14 +10,15 @@ import {
   type VynBusinessRoute,
   vynHeaders,
 } from '../../core/index.ts'
-import type { DesktopSession, VynProof } from '../../identity/index.ts'
-import { PermissionDeniedError, SessionExpiredError } from '../../identity/index.ts'
+import { type DesktopSession, PermissionDeniedError, SessionExpiredError, type VynProof } from '../../identity/index.ts'
 import { VynRequestError } from '../errors.ts'
 import { query } from '../query.ts'
+import type { OpenCreations } from './open-creations.ts'
 import { text } from './readers.ts'
 
 export interface VynServices {
   http: Http
+  clock: Clock
   log: Log
   /** Read when a session is bound. */
   vynApiUrl: () => string
@@ -31,11 +33,20 @@ export interface VynRequest extends Pick<HttpRequest, 'method' | 'body' | 'maxim
   params?: Record<string, string | number | undefined>
   /** 30 seconds when absent. */
   timeout?: number
+  /** A new one for each write when absent. */
+  idempotencyKey?: string
 }
 
 const TIMEOUT = 30_000
 
 const INVALID_RESPONSE = 'Vyn returned an invalid response.'
+
+/**
+ * The service has decided against a request. A failure of its own leaves open what was done before it, and a conflict
+ * may be with the first attempt, still at work.
+ */
+const isRefusal = ({ status }: HttpResponse, body: unknown): boolean =>
+  fields(body).ok === false && status < 500 && status !== 409
 
 const vynFailure = (answer: unknown, status?: number): VynRequestError => {
   const error = fields(fields(answer).error)
@@ -58,6 +69,7 @@ export class VynTransport {
   constructor(
     services: VynServices,
     readonly session: VynSession,
+    private readonly creations: OpenCreations,
     readonly assertActive: () => void = () => {},
   ) {
     this.apiUrl = services.vynApiUrl()
@@ -67,7 +79,25 @@ export class VynTransport {
 
   /** The data of the answer's envelope. */
   async send(method: VynRequest['method'], path: VynBusinessRoute, options: Omit<VynRequest, 'method' | 'path'> = {}) {
-    const answer = await this.exchange({ method, path, ...options })
+    return this.dataOf(path, await this.exchange({ method, path, ...options }))
+  }
+
+  /**
+   * Makes a record and reads what the service says of it. Until that has been understood, the same creation goes out
+   * as the same one: a user who repeats it gets one record.
+   */
+  async create<T>(path: VynBusinessRoute, given: Fields, read: (data: unknown) => T): Promise<T> {
+    const input = JSON.stringify([path, given])
+    const { clientId, idempotencyKey } = this.creations.begin(input)
+    const body = { client_id: clientId, ...given }
+    const answer = await this.exchange({ method: 'POST', path, body, idempotencyKey })
+    if (answer && isRefusal(answer, answer.json())) this.creations.settle(input)
+    const record = read(this.dataOf(path, answer))
+    this.creations.settle(input)
+    return record
+  }
+
+  private dataOf(path: VynBusinessRoute, answer: HttpResponse | null): unknown {
     const body = answer?.json()
     if (answer && answer.status >= 200 && answer.status < 300) {
       if (isRecord(body) && body.ok === true && 'data' in body) return body.data
@@ -92,9 +122,15 @@ export class VynTransport {
   }
 
   /** The answer as it came, with any status; null when there was none. For what has no envelope. */
-  async exchange({ path, params, timeout = TIMEOUT, ...request }: VynRequest): Promise<HttpResponse | null> {
+  async exchange({
+    path,
+    params,
+    timeout = TIMEOUT,
+    idempotencyKey = randomUUID(),
+    ...request
+  }: VynRequest): Promise<HttpResponse | null> {
     const headers = vynHeaders(this.session.vyn)
-    if (request.method !== 'GET') headers['Idempotency-Key'] = randomUUID()
+    if (request.method !== 'GET') headers['Idempotency-Key'] = idempotencyKey
     this.assertActive()
     try {
       return await this.http({ ...request, url: `${this.apiUrl}${path}${query(params)}`, headers, timeout })

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { ContactKind } from '../../../../shared/contact-access.ts'
 import { VynCapabilityError } from '../../errors.ts'
@@ -81,10 +80,7 @@ export const saveContact: EndpointHandler = async (vyn, values) => {
   const kind = contactKind(payload.kind)
   const path = `/${kind}s` as const
   const saved = (answer: unknown) => contactDetail(sourceOf(answer, vyn.session), kind)
-  if (!text(values.name)) {
-    const body = { client_id: randomUUID(), ...contactBody(payload, kind) }
-    return saved(await vyn.send('POST', path, { body }))
-  }
+  if (!text(values.name)) return vyn.create(path, contactBody(payload, kind), saved)
   const address = `${path}/${positiveId(values.name, 'contact updates')}` as const
   const stored = nativeRecord(await vyn.send('GET', address))
   return saved(await vyn.send('PUT', address, { body: contactBody(payload, kind, stored) }))

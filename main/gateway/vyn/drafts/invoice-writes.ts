@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { VynLocation } from '../../../identity/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
@@ -66,8 +65,9 @@ const assertDraft = (submit: unknown, does: string): void => {
 
 export const createSalesDraft: EndpointHandler = async (vyn, { payload, submit }) => {
   assertDraft(submit, 'creates')
-  const body = { client_id: randomUUID(), ...draftBody(vyn.session, fields(payload)) }
-  return salesDetail(sourceOf(await vyn.send('POST', '/sales', { body }), vyn.session), false)
+  return vyn.create('/sales', draftBody(vyn.session, fields(payload)), answer =>
+    salesDetail(sourceOf(answer, vyn.session), false),
+  )
 }
 
 /** The lines that are sent replace all that the draft had. */

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { type Fields, fields } from '../../../../shared/checks.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
@@ -47,7 +46,6 @@ const newProduct = ({ vyn }: VynSession, payload: Fields, options: Fields) => {
     throw new VynCapabilityError('product creation', 'the Vyn session has no writable location')
   const price = (value: unknown) => mobileDecimal(numeric(value), 'product creation')
   return {
-    client_id: randomUUID(),
     name: text(payload.itemName),
     description: payload.description === undefined ? undefined : text(payload.description),
     sku: textOrNull(payload.itemCode),
@@ -100,8 +98,7 @@ export const saveProduct: EndpointHandler = async (vyn, values) => {
   assertSupported(session, payload)
   const options = fields(await vyn.send('GET', '/inventory/options'))
   const saved = (answer: unknown) => productDetail(sourceOf(answer, session))
-  if (!text(values.name))
-    return saved(await vyn.send('POST', '/products', { body: newProduct(session, payload, options) }))
+  if (!text(values.name)) return vyn.create('/products', newProduct(session, payload, options), saved)
   const address = `/products/${positiveId(values.name, 'product updates')}` as const
   const stored = nativeRecord(await vyn.send('GET', address))
   return saved(await vyn.send('PUT', address, { body: changedProduct(payload, stored, options) }))

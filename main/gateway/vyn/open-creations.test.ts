@@ -1,0 +1,70 @@
+import { expect, it } from 'vitest'
+import { NoAnswerError } from '../../core/index.ts'
+import { ManualClock } from '../../core/manual-clock.ts'
+import { answerWith } from '../../core/scripted-http.ts'
+import { posSession } from '../../identity/scripted-sessions.ts'
+import { ApiClient } from '../api-client.ts'
+import { type PosAnswer, scriptedPos } from './scripted-pos.ts'
+
+const payload = { kind: 'customer', displayName: 'Harbour Works' }
+const made = { data: { id: '7', name: 'Harbour Works', type: 'customer' } }
+const MINUTE = 60_000
+
+it.each<[string, PosAnswer | Error, boolean]>([
+  ['no answer', new NoAnswerError('timeout'), true],
+  ['the page of a proxy', { status: 502, body: '<html>' }, true],
+  ['a broken answer', { body: '{"ok":true,"da' }, true],
+  ['a fault of the service', { status: 500, body: { ok: false, error: {} } }, true],
+  ['a first attempt that is still at work', { status: 409, body: { ok: false, error: {} } }, true],
+  ['a refusal', { status: 422, body: { ok: false, error: {} } }, false],
+  ['a record', made, false],
+])('after %s the same creation is sent as the same one: %s', async (_what, first, same) => {
+  const answers = [first]
+  const pos = scriptedPos(() => answers.shift() ?? made)
+  const create = () => pos.ask('save_business_contact', { payload }).catch(() => null)
+  await create()
+  await pos.ask('save_business_contact', { payload: { ...payload, displayName: 'Another' } })
+  await create()
+  await create()
+  const ids = pos.sent.map(
+    ({ headers, body }) => `${headers['Idempotency-Key']} ${(body as { client_id: string }).client_id}`,
+  )
+  expect(ids[2] === ids[0]).toBe(same)
+  // All others are creations of their own.
+  expect(new Set(ids).size).toBe(same ? 3 : 4)
+})
+
+it('an outcome that stays unknown counts as none after ten minutes', async () => {
+  const pos = scriptedPos(() => new NoAnswerError('timeout'))
+  for (const wait of [9 * MINUTE, MINUTE, 0]) {
+    await expect(pos.ask('save_business_contact', { payload })).rejects.toThrow()
+    await pos.clock.pass(wait)
+  }
+  const keys = pos.sent.map(({ headers }) => headers['Idempotency-Key'])
+  expect(keys[1]).toBe(keys[0])
+  expect(keys[2]).not.toBe(keys[0])
+})
+
+it.each([
+  ['a renewal', [{ ...posSession, token: 'newer' }], true],
+  ['a sign-out', [null, posSession], false],
+  ['another user', [{ ...posSession, user: { ...posSession.user, id: '8' } }], false],
+])('%s: the creation goes on as the same one: %s', async (_what, sessions, same) => {
+  const keys: (string | undefined)[] = []
+  const client = new ApiClient({
+    async http({ headers }) {
+      keys.push(headers?.['Idempotency-Key'])
+      return answerWith({ status: 504 })
+    },
+    clock: new ManualClock(),
+    log: () => {},
+    vynApiUrl: () => 'https://pos.test/api',
+  })
+  const path = '/api/method/orvanta.desktop_api.save_business_contact'
+  const create = () => expect(client.request({ method: 'POST', path, body: { payload } })).rejects.toThrow()
+  client.configure(posSession)
+  await create()
+  for (const session of sessions) client.configure(session)
+  await create()
+  expect(keys[1] === keys[0]).toBe(same)
+})

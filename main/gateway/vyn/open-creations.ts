@@ -1,0 +1,32 @@
+import { randomUUID } from 'node:crypto'
+import type { Clock } from '../../core/index.ts'
+
+/** What the service knows a creation by. Sent again, both give the first record instead of a second one. */
+export interface CreationIds {
+  idempotencyKey: string
+  clientId: string
+}
+
+const LONGEST_OPEN_MS = 10 * 60_000
+
+/** The creations of one session that may have been done or not, since nothing readable came back. */
+export class OpenCreations {
+  private readonly open = new Map<string, CreationIds & { until: number }>()
+
+  constructor(private readonly clock: Pick<Clock, 'now'>) {}
+
+  /** `input` tells the operation and all that it is given. */
+  begin(input: string): CreationIds {
+    const now = this.clock.now()
+    for (const [key, { until }] of this.open) if (until <= now) this.open.delete(key)
+    const known = this.open.get(input)
+    if (known) return known
+    const ids = { idempotencyKey: randomUUID(), clientId: randomUUID(), until: now + LONGEST_OPEN_MS }
+    this.open.set(input, ids)
+    return ids
+  }
+
+  settle(input: string): void {
+    this.open.delete(input)
+  }
+}
