@@ -1,12 +1,13 @@
 // Names of files and paths of folders, as both back ends take them.
 
 import { UNSUPPORTED_REQUEST } from './api-request.ts'
-import { exactText } from './checks.ts'
+import { exactText } from './plain-checks.ts'
 
 /** Paths of a workspace begin with this folder; those of a Vyn POS business are relative to its root. */
-const FILES_ROOT_FOLDER = 'Home'
-const FILES_MAX_FOLDER_PATH = 1024
-const FILES_MAX_FILE_NAME = 255
+export const FILES_ROOT_FOLDER = 'Home'
+export const FILES_MAX_FOLDER_PATH = 1024
+export const FILES_MAX_FILE_NAME = 255
+const MAX_RECORD_NAME = 140
 
 /** Such a name would lead to another folder. */
 const isStep = (name: string) => name === '.' || name === '..'
@@ -22,11 +23,57 @@ export const isFolderPath = (value: unknown, root: 'relative' | 'home'): value i
   )
 }
 
+export const isFileName = (value: unknown): value is string => {
+  const name = exactText(value, FILES_MAX_FILE_NAME)
+  return name !== '' && !isStep(name) && !/[/\\]/.test(name)
+}
+
+/** How a workspace names a stored file. */
+export const isFileRecordName = (value: unknown): value is string => {
+  const name = exactText(value, MAX_RECORD_NAME)
+  return name !== '' && !/[/\\]/.test(name)
+}
+
+/** A workspace names a folder by its path. */
+export const isFileOrFolderRecordName = (value: unknown): value is string =>
+  isFileRecordName(value) || (exactText(value, MAX_RECORD_NAME).includes('/') && isFolderPath(value, 'home'))
+
 export function assertFolderPath(value: unknown, root: 'relative' | 'home'): asserts value is string {
   if (!isFolderPath(value, root)) throw new Error(UNSUPPORTED_REQUEST)
 }
 
 export function assertFileName(value: unknown): asserts value is string {
-  const name = exactText(value, FILES_MAX_FILE_NAME)
-  if (name === '' || isStep(name) || /[/\\]/.test(name)) throw new Error(UNSUPPORTED_REQUEST)
+  if (!isFileName(value)) throw new Error(UNSUPPORTED_REQUEST)
 }
+
+export const joinFolder = (base: string, relative: string): string =>
+  base === '' || relative === '' ? base + relative : `${base}/${relative}`
+
+/** The last name of a path, and the path that leads to it. */
+export const splitFolder = (path: string): { parent: string; name: string } => {
+  const end = path.lastIndexOf('/')
+  return { parent: path.slice(0, Math.max(end, 0)), name: path.slice(end + 1) }
+}
+
+/** "A/B" holds itself and "A/B/C", but not "A/BX". */
+export const isWithinFolder = (path: string, folder: string): boolean =>
+  path === folder || path.startsWith(`${folder}/`)
+
+/** In small letters, with its dot; empty for a name without one. A dot in front only hides the file. */
+export const extensionOf = (name: string): string => {
+  const dot = name.lastIndexOf('.')
+  return dot > 0 ? name.slice(dot).toLowerCase() : ''
+}
+
+export const isZipFileName = (name: string): boolean => extensionOf(name) === '.zip'
+
+/** Programs, scripts and pages, which are neither uploaded nor opened. */
+export const VYN_AI_BLOCKED_EXTENSIONS: ReadonlySet<string> = new Set(
+  (
+    '.apk .app .appimage .bat .bash .bin .cgi .cmd .com .cpl .dll .dmg .exe .fish .hta .htm .html .jar .js .mjs .msi ' +
+    '.phtml .phar .php .php3 .php4 .php5 .pl .ps1 .py .rb .reg .scr .sh .shtml .svg .swf .vbs .wasm .xhtml .zsh'
+  ).split(' '),
+)
+
+export const isBlockedFileName = (fileName: string): boolean =>
+  VYN_AI_BLOCKED_EXTENSIONS.has(extensionOf(fileName.split(/[/\\]/).at(-1) ?? ''))
