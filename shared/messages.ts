@@ -31,6 +31,14 @@ import type {
 import type { VynShift } from './shifts.ts'
 import type { ShortcutCommand } from './shortcuts.ts'
 import type { UpdateState } from './updates.ts'
+import type {
+  FilesListing,
+  FilesListRequest,
+  FilesSearchRequest,
+  FilesUploadResult,
+  UploadPlan,
+  WorkspaceFileItem,
+} from './workspace-files.ts'
 
 /** `asks` is what the screens send, `gets` what they receive. `void` means that no value is sent. */
 export interface RequestTypes {
@@ -62,6 +70,21 @@ export interface RequestTypes {
   saveFile: { asks: SaveFileRequest; gets: boolean }
   /** Null when the user picks nothing. */
   selectProductMedia: { asks: void; gets: ProductMediaSelection | null }
+  filesList: { asks: FilesListRequest; gets: FilesListing }
+  filesSearch: { asks: FilesSearchRequest; gets: { items: WorkspaceFileItem[] } }
+  filesCreateFolder: { asks: { name: string; parent?: string }; gets: { item: WorkspaceFileItem } }
+  /** Paths on this computer; none when the user cancels. */
+  filesSelectFiles: { asks: void; gets: string[] }
+  filesSelectFolder: { asks: void; gets: string | null }
+  filesPlanUpload: { asks: { paths: string[] }; gets: UploadPlan }
+  filesUploadPaths: { asks: { paths: string[]; folder?: string; extract?: boolean }; gets: FilesUploadResult }
+  filesUnzip: { asks: { name: string }; gets: FilesUploadResult }
+  filesMove: { asks: { names: string[]; folder?: string }; gets: { items: WorkspaceFileItem[] } }
+  filesRename: { asks: { name: string; fileName: string }; gets: { item: WorkspaceFileItem } }
+  filesDelete: { asks: { names: string[] }; gets: { ok: true } }
+  /** False when the user cancels. */
+  filesDownload: { asks: { item: WorkspaceFileItem }; gets: boolean }
+  filesOpen: { asks: { item: WorkspaceFileItem }; gets: true }
   realtimeConnect: { asks: void; gets: void }
   realtimeDisconnect: { asks: void; gets: void }
   windowMinimize: { asks: void; gets: void }

@@ -20,4 +20,5 @@ export {
   hasRendererWorkspace,
   hasUsableAppSession,
 } from './policy/access.ts'
+export { unavailableScope } from './policy/data-scope.ts'
 export { assertRendererApiRequest } from './policy/request.ts'

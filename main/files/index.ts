@@ -1,0 +1,3 @@
+// The files of the workspace: on both back ends, and between them and this computer.
+export { FilesService } from './files-service.ts'
+export { registerFilesIpc } from './register.ts'

@@ -1,0 +1,189 @@
+import type { Dialogs, Opener } from '../../platform/index.ts'
+import type { RequestKey } from '../../shared/channels.ts'
+import { extensionOf, isBlockedFileName } from '../../shared/file-names.ts'
+import type { Gets } from '../../shared/messages.ts'
+import { FILE_NOT_PERMITTED, FILES_MAX_UPLOAD_FILES, type FilesUploadResult } from '../../shared/workspace-files.ts'
+import { type LiveWindow, type Requests, unread, writeChosenFile } from '../core/index.ts'
+import { assertRendererWorkspace, SessionExpiredError } from '../gateway/index.ts'
+import type { DesktopSession, SessionParts } from '../session/index.ts'
+import { type FilesService, FOLDER_DOWNLOAD } from './files-service.ts'
+import {
+  exactObject,
+  fileItem,
+  folderFor,
+  listInput,
+  localPaths,
+  recordName,
+  recordNames,
+  searchInput,
+  typedName,
+} from './input.ts'
+import { copyName, localName, writeCopy } from './opened-copies.ts'
+import { planUpload } from './upload-plan.ts'
+
+export interface FilesIpcServices {
+  broker: Pick<SessionParts['broker'], 'active' | 'upToDateSession' | 'renewRefused' | 'expireRefused'>
+  files: FilesService
+  dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>
+  opener: Pick<Opener, 'path'>
+  liveWindow: LiveWindow
+  temporary: string
+}
+
+const MAXIMUM_PATHS = 5_000
+
+/** A renewal keeps the identity; another account, site or device doesn't, nor a change of the assistant's business. */
+const sameIdentity = (expected: DesktopSession, current: DesktopSession | null): boolean =>
+  current !== null &&
+  current.backend === expected.backend &&
+  current.siteUrl === expected.siteUrl &&
+  current.user.id === expected.user.id &&
+  current.deviceId === expected.deviceId &&
+  current.vyn?.business_id === expected.vyn?.business_id
+
+const nothing = (sentence: string) => (value: unknown) => {
+  if (value !== undefined) throw new Error(sentence)
+}
+
+/** Everything that the screens do with the files of the workspace. */
+export const registerFilesIpc = (
+  requests: Requests,
+  { broker, files, dialogs, opener, liveWindow, temporary }: FilesIpcServices,
+): void => {
+  /** Runs `act` with the session that the request belongs to. */
+  const handle = <K extends RequestKey, T = unknown>(
+    key: K,
+    act: (session: DesktopSession, input: T) => Promise<Gets<K>>,
+    read: (value: unknown) => T = unread as (value: unknown) => T,
+  ): void => {
+    requests.handle(key, read, async input => {
+      const session = await broker.upToDateSession()
+      assertRendererWorkspace(session)
+      try {
+        return await act(session, input)
+      } catch (failure) {
+        if (failure instanceof SessionExpiredError) await refused(session)
+        throw failure
+      }
+    })
+  }
+  /** Finds a new credential or ends the session. What failed is left to the user, who knows what was done already. */
+  const refused = async (session: DesktopSession): Promise<void> => {
+    if (session.backend === 'vyn') await broker.renewRefused(session).catch(() => undefined)
+    else await broker.expireRefused(session)
+  }
+  const assertStillActive = (session: DesktopSession, action: string): void => {
+    if (!sameIdentity(session, broker.active))
+      throw new Error(`The ${action} was cancelled because your session changed.`)
+  }
+  const owner = () => liveWindow() ?? undefined
+
+  handle('filesList', async (session, value) => {
+    const input = listInput(session, value)
+    return files.of(session).list(input)
+  })
+  handle('filesSearch', async (session, value) => {
+    const input = searchInput(value)
+    return { items: await files.of(session).search(input) }
+  })
+  handle('filesCreateFolder', async (session, value) => {
+    const input = exactObject(value, ['name', 'parent'], 'That folder is invalid.')
+    const folder = { name: typedName(input.name, 'folder'), parent: folderFor(session, input.parent) }
+    return { item: await files.changing(session).createFolder(folder) }
+  })
+
+  handle(
+    'filesSelectFiles',
+    async session => {
+      const filters = [{ name: 'All files', extensions: ['*'] }]
+      const paths = await dialogs.openFiles({ title: 'Upload files', multiple: true, filters }, owner())
+      assertStillActive(session, 'file selection')
+      return (paths ?? []).slice(0, MAXIMUM_PATHS)
+    },
+    nothing('This file request is not supported.'),
+  )
+  handle(
+    'filesSelectFolder',
+    async session => {
+      const paths = await dialogs.openFiles({ title: 'Upload a folder', folders: true }, owner())
+      assertStillActive(session, 'folder selection')
+      return paths?.[0] ?? null
+    },
+    nothing('This folder request is not supported.'),
+  )
+  const UPLOAD_INVALID = 'That upload request is invalid.'
+  handle('filesPlanUpload', async (session, value) => {
+    const { paths } = exactObject(value, ['paths'], UPLOAD_INVALID)
+    const plan = await planUpload(localPaths(paths, MAXIMUM_PATHS))
+    assertStillActive(session, 'upload')
+    return plan
+  })
+  handle('filesUploadPaths', async (session, value) => {
+    const input = exactObject(value, ['paths', 'folder', 'extract'], UPLOAD_INVALID)
+    const paths = localPaths(input.paths, FILES_MAX_UPLOAD_FILES)
+    const folder = folderFor(session, input.folder)
+    const { extract = false } = input
+    if (typeof extract !== 'boolean') throw new Error(UPLOAD_INVALID)
+    const result: FilesUploadResult = { items: [], skipped: [] }
+    for (const path of paths) {
+      assertStillActive(session, 'upload')
+      const { items, skipped } = await files.upload(session, { path, folder, extract })
+      assertStillActive(session, 'upload')
+      result.items.push(...items)
+      result.skipped.push(...skipped)
+    }
+    return result
+  })
+
+  handle('filesUnzip', async (session, value) => {
+    const { name } = exactObject(value, ['name'], 'That archive is not available.')
+    const input = { name: recordName(session, name) }
+    return files.changing(session).unzip(input)
+  })
+  handle('filesMove', async (session, value) => {
+    const { names, folder } = exactObject(value, ['names', 'folder'], 'That move is invalid.')
+    const input = { names: recordNames(session, names), folder: folderFor(session, folder) }
+    return { items: await files.changing(session).move(input) }
+  })
+  handle('filesRename', async (session, value) => {
+    const input = exactObject(value, ['name', 'fileName'], 'That rename is invalid.')
+    const fileName = typedName(input.fileName, 'file')
+    const name = recordName(session, input.name)
+    return { item: await files.changing(session).rename({ name, fileName }) }
+  })
+  handle('filesDelete', async (session, value) => {
+    const { names } = exactObject(value, ['names'], 'That deletion is invalid.')
+    const input = { names: recordNames(session, names) }
+    await files.changing(session).delete(input)
+    return { ok: true as const }
+  })
+
+  const itemOf = (session: DesktopSession, value: unknown, folderRefusal: string) => {
+    const item = fileItem(session, exactObject(value, ['item'], 'That file is not available.').item)
+    if (item.isFolder) throw new Error(folderRefusal)
+    return item
+  }
+  handle('filesDownload', async (session, value) => {
+    const item = itemOf(session, value, FOLDER_DOWNLOAD)
+    const suggested = localName(item.fileName) || 'download'
+    const extension = extensionOf(suggested).slice(1)
+    const filters = extension === '' ? [] : [{ name: 'File', extensions: [extension] }]
+    const path = await dialogs.saveFile({ title: 'Save file', suggested, filters }, owner())
+    if (!path) return false
+    assertStillActive(session, 'download')
+    const content = await files.download(session, item)
+    assertStillActive(session, 'download')
+    await writeChosenFile(path, content)
+    return true
+  })
+  handle('filesOpen', async (session, value) => {
+    const item = itemOf(session, value, 'Folders open inside Orvanta.')
+    const name = copyName(item.fileName)
+    if (isBlockedFileName(name)) throw new Error(FILE_NOT_PERMITTED)
+    const content = await files.download(session, item)
+    assertStillActive(session, 'download')
+    const failure = await opener.path(await writeCopy(temporary, name, content))
+    if (failure !== '') throw new Error(`Orvanta could not open ${name}: ${failure}`)
+    return true as const
+  })
+}

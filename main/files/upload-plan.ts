@@ -1,0 +1,83 @@
+import type { Stats } from 'node:fs'
+import { lstat, readdir, stat } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { extensionOf, joinFolder, VYN_AI_BLOCKED_EXTENSIONS } from '../../shared/file-names.ts'
+import { FILES_MAX_UPLOAD_BYTES, type SkippedFile, type UploadPlan } from '../../shared/workspace-files.ts'
+
+type SkipReason = 'unreadable' | 'symlink' | 'depth' | 'limit' | 'blocked_extension' | 'empty' | 'too_large'
+
+const defaults = {
+  maxFiles: 2_000,
+  /** A picked folder is the first level. */
+  maxDepth: 20,
+  maxFileBytes: FILES_MAX_UPLOAD_BYTES,
+  blockedExtensions: VYN_AI_BLOCKED_EXTENSIONS,
+}
+
+const { compare } = new Intl.Collator()
+
+const nullOnFailure = <T>(work: Promise<T>): Promise<T | null> => work.catch(() => null)
+
+/**
+ * Finds out what uploading these files and folders means, by what the file system says of them. Never fails: each
+ * problem becomes a skipped path.
+ */
+export const planUpload = async (
+  paths: readonly string[],
+  options: Partial<typeof defaults> = {},
+): Promise<UploadPlan> => {
+  const { maxFiles, maxDepth, maxFileBytes, blockedExtensions } = { ...defaults, ...options }
+  const files: UploadPlan['files'] = []
+  const folders = new Set<string>()
+  const skipped: SkippedFile[] = []
+  let truncated = false
+  const skip = (path: string, reason: SkipReason) => {
+    skipped.push({ path, reason })
+  }
+
+  const addFile = (path: string, folder: string, { size }: Stats): void => {
+    const name = basename(path)
+    if (files.length >= maxFiles) {
+      truncated = true
+      skip(path, 'limit')
+    } else if (blockedExtensions.has(extensionOf(name))) skip(path, 'blocked_extension')
+    else if (size < 1) skip(path, 'empty')
+    else if (size > maxFileBytes) skip(path, 'too_large')
+    else files.push({ path, name, folder, size })
+  }
+
+  /** A folder is noted before what it holds, so that parents come first; an empty one is noted too. */
+  const walkDirectory = async (path: string, folder: string, depth: number): Promise<void> => {
+    if (depth > maxDepth) return skip(path, 'depth')
+    if (folder !== '') folders.add(folder)
+    const names = await nullOnFailure(readdir(path))
+    if (!names) return skip(path, 'unreadable')
+    for (const name of names.sort(compare)) {
+      if (truncated) return
+      const entry = join(path, name)
+      const found = await nullOnFailure(lstat(entry))
+      if (found?.isSymbolicLink()) skip(entry, 'symlink')
+      else if (found?.isDirectory()) await walkDirectory(entry, joinFolder(folder, name), depth + 1)
+      else if (found?.isFile()) addFile(entry, folder, found)
+      else skip(entry, 'unreadable')
+    }
+  }
+
+  /** A link that the user picked stands for the file it leads to. */
+  const addPicked = async (path: string): Promise<void> => {
+    const found = await nullOnFailure(lstat(path))
+    if (found?.isSymbolicLink()) {
+      const target = await nullOnFailure(stat(path))
+      if (target?.isFile()) addFile(path, '', target)
+      else skip(path, target ? 'symlink' : 'unreadable')
+    } else if (found?.isDirectory()) await walkDirectory(path, basename(path), 1)
+    else if (found?.isFile()) addFile(path, '', found)
+    else skip(path, 'unreadable')
+  }
+
+  for (const path of new Set(paths)) {
+    if (truncated) break
+    if (path !== '') await addPicked(path)
+  }
+  return { files, folders: [...folders], skipped, truncated }
+}
