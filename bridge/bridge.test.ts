@@ -74,8 +74,9 @@ it('sends what the caller gives, nothing, or an empty record', async () => {
   // The screens are not held to the types at run time.
   const selectProductMedia = bridge.app.selectProductMedia as (value: unknown) => Promise<unknown>
   expect(await sent(() => selectProductMedia({ a: 1 }))).toEqual([])
-  expect(await sent(() => bridge.files.search())).toEqual([])
-  expect(await sent(() => bridge.files.search(null))).toEqual([null])
+  const search = bridge.files.search as (...value: unknown[]) => Promise<unknown>
+  expect(await sent(() => search())).toEqual([])
+  expect(await sent(() => search(null))).toEqual([null])
   expect(await sent(() => bridge.vynAi.chats())).toEqual([{}])
   expect(await sent(() => bridge.vynAi.chats(null))).toEqual([{}])
   expect(await sent(() => bridge.vynAi.chats({ archived: true }))).toEqual([{ archived: true }])

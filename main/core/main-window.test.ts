@@ -116,15 +116,15 @@ it('speaks with its page: requests, failures and events', async () => {
     throw new Error('no network')
   })
   requests.handle(
-    'filesList',
+    'apiRequest',
     value => value,
     value => [value === null, value],
   )
   const { window, page } = open()
   await quiet()
   const bridge = page.globals.orvanta as import('../../bridge/index.ts').OrvantaBridge
-  expect(await bridge.files.list(null)).toEqual([true, null])
-  await expect(bridge.files.open()).rejects.toThrow('This request is not available.')
+  expect(await bridge.api(null as never)).toEqual([true, null])
+  await expect(bridge.app.updateState()).rejects.toThrow('This request is not available.')
 
   const heard = vi.fn()
   bridge.app.onShortcut(heard)

@@ -13,6 +13,7 @@ import {
 import { RealtimeService, VynAiService } from '../assistant/index.ts'
 import { createComputerControl, registerComputerControlIpc } from '../computer-control/index.ts'
 import { DocumentOutputs, registerDocumentOutput } from '../document-output/index.ts'
+import { FilesService, registerFilesIpc } from '../files/index.ts'
 import { ApiClient, DashboardCache, registerChosenFiles } from '../gateway/index.ts'
 import { registerAccountDeletion, registerIpc } from '../session/index.ts'
 import { AuthService, SecureStore } from '../sign-in/index.ts'
@@ -183,10 +184,12 @@ const startApplication = async (application: Application): Promise<void> => {
       ({ broker }) => life.onQuit(() => broker.close()),
       ({ broker }) => registerAccountDeletion(requests, broker, { auth, config, http, clock }),
       ({ broker }) => {
-        const { dialogs, windows } = platform
+        const { dialogs, opener, windows } = platform
         const outputs = new DocumentOutputs(broker)
         registerDocumentOutput(requests, { broker, outputs, api, windows, dialogs, liveWindow })
         registerChosenFiles(requests, { currentSession: () => broker.active, dialogs, liveWindow })
+        const files = new FilesService(api)
+        registerFilesIpc(requests, { broker, files, dialogs, opener, liveWindow, temporary: facts.temporary })
       },
     ],
   })

@@ -9,7 +9,7 @@ import {
   type WorkspaceFileItem,
 } from '../../shared/workspace-files.ts'
 import { type ApiClient, unavailableScope } from '../gateway/index.ts'
-import type { DesktopSession } from '../session/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 import { fileMimeType } from './file-types.ts'
 import { PosFiles } from './pos-files.ts'
 import { SiteFiles } from './site-files.ts'

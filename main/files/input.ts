@@ -19,7 +19,7 @@ import {
   isFolderPath,
 } from '../../shared/file-names.ts'
 import type { WorkspaceFileItem } from '../../shared/workspace-files.ts'
-import type { DesktopSession } from '../session/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 
 const FILE_NOT_AVAILABLE = 'That file is not available.'
 const LONGEST_LOCAL_PATH = 4_096

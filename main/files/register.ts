@@ -4,8 +4,9 @@ import { extensionOf, isBlockedFileName } from '../../shared/file-names.ts'
 import type { Gets } from '../../shared/messages.ts'
 import { FILE_NOT_PERMITTED, FILES_MAX_UPLOAD_FILES, type FilesUploadResult } from '../../shared/workspace-files.ts'
 import { type LiveWindow, type Requests, unread, writeChosenFile } from '../core/index.ts'
-import { assertRendererWorkspace, SessionExpiredError } from '../gateway/index.ts'
-import type { DesktopSession, SessionParts } from '../session/index.ts'
+import { assertRendererWorkspace } from '../gateway/index.ts'
+import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
+import type { SessionParts } from '../session/index.ts'
 import { type FilesService, FOLDER_DOWNLOAD } from './files-service.ts'
 import {
   exactObject,
