@@ -1,7 +1,7 @@
-import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { pathname, useAppStore } from '../shell/index.ts'
+import { pathname, queryClient, useAppStore } from '../shell/index.ts'
 import { erpnextSession } from '../shell/sessions.fixture.ts'
 import { ActivityPage } from './index.ts'
 
@@ -51,11 +51,14 @@ const answer: Parameters<typeof api.mockImplementation>[0] = async ({ params: { 
 const start = () => {
   api.mockReset().mockImplementation(answer)
   useAppStore.getState().setSession(erpnextSession())
+  queryClient.clear()
+  queryClient.setDefaultOptions({ queries: { retry: false } })
   render(
-    <QueryClientProvider client={new QueryClient({ defaultOptions: { queries: { retry: false } } })}>
+    <QueryClientProvider client={queryClient}>
       <ActivityPage />
     </QueryClientProvider>,
   )
+  return queryClient
 }
 /** As many rows as transactions, besides the headings. */
 const listed = (count: number) =>
@@ -81,15 +84,37 @@ it('loads page after page until all are there, and opens what is clicked', async
   expect(pathname()).toBe('/wallet/A%2F3')
 })
 
-it('goes on loading after a page could not be had', async () => {
-  start()
+it('keeps what was read when the next page or a later reading fails', async () => {
+  const client = start()
   act(() => useAppStore.getState().setFilters({ company: 'North Wind' }))
   await listed(20)
+  const again = () => fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
   api.mockRejectedValueOnce(new Error('The line is cut.'))
   act(() => void seeEnd())
   await screen.findByText('The line is cut.')
-  fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
   await listed(20)
+  // The end is still in view: only the user asks again.
   act(() => void seeEnd())
+  expect(api).toHaveBeenCalledTimes(2)
+  again()
   await listed(39)
+  expect(screen.queryByText('The line is cut.')).toBeNull()
+
+  const readAnew = () => act(() => client.refetchQueries())
+  api.mockRejectedValueOnce(new Error('No answer.'))
+  await readAnew()
+  await screen.findByText('No answer.')
+  await listed(39)
+  again()
+  await vi.waitFor(() => expect(screen.queryByText('No answer.')).toBeNull())
+  await listed(39)
+
+  api.mockRejectedValueOnce(new Error('You do not have permission to view this data'))
+  await readAnew()
+  await screen.findByText('You do not have permission to view this data')
+  await listed(0)
+  api.mockRejectedValueOnce(new Error('No answer.'))
+  await readAnew()
+  await screen.findByText('No answer.')
+  await listed(0)
 })

@@ -13,11 +13,13 @@ import {
   RecordListHeadCell,
   RecordListHeader,
   RecordListLoadMore,
+  RecordListNotice,
   RecordListRow,
   RecordListState,
   RecordListTable,
   type Tone,
   useNextPageSentinel,
+  useReading,
 } from '../kit/index.ts'
 import { dashboardNeedsCompany, FilterBar, navigate, useAppStore } from '../shell/index.ts'
 import styles from './activity-page.module.css'
@@ -48,11 +50,12 @@ export const ActivityPage = () => {
 const Feed = () => {
   const filters = useAppStore(state => state.filters)
   const feed = useActivity(filters)
-  const { data, error, isPending, isRefetching, refetch, hasNextPage, isFetchingNextPage } = feed
+  const { data, hasNextPage, isFetchingNextPage } = feed
+  const { loading, error, retry, problem, nextProblem } = useReading(feed)
   const sentinelRef = useNextPageSentinel(feed)
 
-  if (isPending || (error && isRefetching)) return <PageLoader />
-  if (error) return <ErrorState message={error.message} retry={() => void refetch()} />
+  if (error) return <ErrorState message={error.message} retry={retry} />
+  if (loading || !data) return <PageLoader />
 
   // What is posted while the list is read pushes others on to the next page, where they come a second time.
   const transactions = new Map(
@@ -62,6 +65,7 @@ const Feed = () => {
   return (
     <RecordList>
       <RecordListHeader title="Business activity" description={`${total} permission-visible transactions`} />
+      <RecordListNotice problem={problem} />
       {transactions.size > 0 ? (
         <>
           <RecordListTable label="Business activity" className={styles.table}>
@@ -79,6 +83,7 @@ const Feed = () => {
             sentinelRef={sentinelRef}
             loading={isFetchingNextPage}
             loadingLabel="Loading more activity…"
+            problem={nextProblem}
             endLabel={hasNextPage ? undefined : `All ${total} transactions loaded`}
           />
         </>

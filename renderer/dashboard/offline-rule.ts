@@ -1,4 +1,5 @@
-const refusals = /permission|forbidden|unauthori[sz]ed|sign in again|released workspace|session.+expired/s
+import { isRefusal } from '../kit/index.ts'
+
 const outages = /could not load|network|offline|timed out|time out|timeout|unreachable|econn|enotfound/
 
 /**
@@ -7,6 +8,6 @@ const outages = /could not load|network|offline|timed out|time out|timeout|unrea
  */
 export const canUseOfflineSnapshot = (failure: unknown): boolean => {
   const message = failure instanceof Error ? failure.message.toLowerCase() : ''
-  if (message === '' || refusals.test(message)) return false
+  if (message === '' || isRefusal(failure)) return false
   return !navigator.onLine || outages.test(message)
 }

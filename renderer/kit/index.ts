@@ -2,6 +2,8 @@
 //
 // - A list is a `RecordList` with its parts; `cells` has the looks of its cells. It ends in `RecordListPagination`, or
 //   in `RecordListLoadMore` with the ref of `useNextPageSentinel`.
+// - Whatever is read from a server goes through `useReading`: it tells whether to draw the loader, the failure or the
+//   content, and what to say beside content that couldn't be read anew.
 // - Every field takes `label`, `error` and `hint`, and ties them to its control.
 // - Icons come from lucide-react. Their size and stroke are set once, in main.tsx; they are hidden from assistive
 //   technology unless they have a name.
@@ -13,7 +15,7 @@ export { tellCutText } from './cut-text.ts'
 export { DateField } from './date-field.tsx'
 export { ConfirmDialog, Dialog, Drawer } from './dialog.tsx'
 export { ErrorBoundary } from './error-boundary.tsx'
-export { messageOf } from './failure-message.ts'
+export { isRefusal, messageOf } from './failure-message.ts'
 export { CheckBox, ChoiceList, Field, SelectField, TextArea, TextField } from './field.tsx'
 export { IconButton } from './icon-button.tsx'
 export { Logo } from './logo.tsx'
@@ -33,6 +35,7 @@ export {
 export { EmptyState, ErrorState, PageLoader, StateView } from './page-states.tsx'
 export { PickDialog } from './pick-dialog.tsx'
 export { ProgressBar } from './progress.tsx'
+export { type Reading, ReadNotice, type ReadProblem, useReading } from './reading.tsx'
 export {
   cells,
   RecordList,
@@ -41,6 +44,7 @@ export {
   RecordListHeadCell,
   RecordListHeader,
   RecordListLoadMore,
+  RecordListNotice,
   RecordListPagination,
   RecordListRow,
   RecordListRowLink,

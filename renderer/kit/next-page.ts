@@ -2,20 +2,22 @@ import { useCallback } from 'react'
 
 /**
  * For the `sentinelRef` of an infinite list: fetches the next page when the list's end comes near. Takes the result of
- * the paged query as it is.
+ * the paged query as it is. After a failure the user decides when to go on.
  */
 export const useNextPageSentinel = ({
   hasNextPage,
   isFetchingNextPage,
+  isFetchNextPageError = false,
   fetchNextPage,
 }: {
   hasNextPage: boolean
   isFetchingNextPage: boolean
+  isFetchNextPageError?: boolean
   fetchNextPage: () => unknown
 }) =>
   useCallback(
     (sentinel: HTMLElement | null) => {
-      if (!sentinel || !hasNextPage || isFetchingNextPage) return
+      if (!sentinel || !hasNextPage || isFetchingNextPage || isFetchNextPageError) return
       const observer = new IntersectionObserver(
         entries => {
           if (entries.some(({ isIntersecting }) => isIntersecting)) fetchNextPage()
@@ -26,5 +28,5 @@ export const useNextPageSentinel = ({
       observer.observe(sentinel)
       return () => observer.disconnect()
     },
-    [hasNextPage, isFetchingNextPage, fetchNextPage],
+    [hasNextPage, isFetchingNextPage, isFetchNextPageError, fetchNextPage],
   )

@@ -4,6 +4,7 @@ import { Button } from './button.tsx'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
 import { StateView, type StateViewProps } from './page-states.tsx'
+import { ReadNotice, type ReadProblem, RetryButton } from './reading.tsx'
 import styles from './record-list.module.css'
 import { Spinner } from './spinner.tsx'
 
@@ -49,6 +50,14 @@ export const RecordListHeader = ({
 export const RecordListToolbar = ({ className, ...rest }: Block) => (
   <div {...rest} className={classes(styles.toolbar, className)} />
 )
+
+/** Between the list's head and its rows, when these couldn't be read anew. */
+export const RecordListNotice = ({ problem }: { problem: ReadProblem | null }) =>
+  problem && (
+    <div className={styles.notice}>
+      <ReadNotice problem={problem} />
+    </div>
+  )
 
 export const RecordListTable = ({
   label,
@@ -123,12 +132,15 @@ export const RecordListLoadMore = ({
   loading,
   loadingLabel = 'Loading more…',
   endLabel,
+  problem,
   sentinelRef,
   className,
 }: {
   loading: boolean
   loadingLabel?: string
   endLabel?: string
+  /** Why the next page isn't there. */
+  problem?: ReadProblem | null
   sentinelRef?: Ref<HTMLDivElement>
   className?: string
 }) => (
@@ -142,6 +154,10 @@ export const RecordListLoadMore = ({
     {loading ? (
       <>
         <Spinner /> {loadingLabel}
+      </>
+    ) : problem ? (
+      <>
+        {problem.message} <RetryButton {...problem} />
       </>
     ) : (
       endLabel

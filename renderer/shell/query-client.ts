@@ -1,7 +1,14 @@
-import { QueryClient } from '@tanstack/react-query'
+import { QueryCache, QueryClient } from '@tanstack/react-query'
+import { isRefusal } from '../kit/index.ts'
 
 /** The one cache of server data. */
 export const queryClient = new QueryClient({
+  queryCache: new QueryCache({
+    // What the account may no longer see is not kept: a later failure of another kind would bring it back.
+    onError: (failure, query) => {
+      if (isRefusal(failure)) query.setState({ data: undefined, dataUpdatedAt: 0 })
+    },
+  }),
   defaultOptions: {
     queries: {
       staleTime: 30_000,

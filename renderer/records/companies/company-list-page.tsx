@@ -8,12 +8,14 @@ import {
   RecordListHead,
   RecordListHeadCell,
   RecordListHeader,
+  RecordListNotice,
   RecordListPagination,
   RecordListRow,
   RecordListState,
   RecordListTable,
   Spinner,
   TextField,
+  useReading,
 } from '../../kit/index.ts'
 import { navigate, pathSegment, sessionHintsVynAi, useAppStore, useDebouncedValue } from '../../shell/index.ts'
 import { COMPANIES_PER_PAGE, useCompanies } from './companies-query.ts'
@@ -26,7 +28,9 @@ export const CompanyListPage = () => {
   const settled = useDebouncedValue(search)
   const [chosen, setChosen] = useState({ search: settled, page: 1 })
   const asked = chosen.search === settled ? chosen.page : 1
-  const { data, error, isPending, isPlaceholderData, refetch } = useCompanies(settled, asked)
+  const companies = useCompanies(settled, asked)
+  const { data, isPlaceholderData } = companies
+  const { loading, error, retry, problem } = useReading(companies)
 
   const total = data?.total ?? 0
   const pages = Math.max(1, Math.ceil(total / (data?.pageSize || COMPANIES_PER_PAGE)))
@@ -35,9 +39,6 @@ export const CompanyListPage = () => {
   if (data && !isPlaceholderData && asked > pages) turnTo(pages)
 
   const body = () => {
-    if (isPending || isPlaceholderData) {
-      return <RecordListState tone="loading" role="status" icon={Spinner} title="Loading Companies…" />
-    }
     if (error) {
       return (
         <RecordListState
@@ -46,12 +47,15 @@ export const CompanyListPage = () => {
           icon={CircleAlert}
           title={error.message}
           action={
-            <Button variant="primary" onClick={() => void refetch()}>
+            <Button variant="primary" onClick={retry}>
               Try again
             </Button>
           }
         />
       )
+    }
+    if (loading || !data) {
+      return <RecordListState tone="loading" role="status" icon={Spinner} title="Loading Companies…" />
     }
     if (data.records.length === 0) {
       return (
@@ -110,6 +114,7 @@ export const CompanyListPage = () => {
             </div>
           }
         />
+        <RecordListNotice problem={problem} />
         {body()}
         <RecordListPagination
           page={asked}
