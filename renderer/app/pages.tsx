@@ -21,9 +21,13 @@ export const ActivityPage = lazyPage<NoProps>(async () => (await import('../dash
 export const CompanyListPage = lazyPage<NoProps>(async () => (await import('../records/index.ts')).CompanyListPage)
 
 // Sales documents
-export const SalesInvoicesPage = later<{ canCreate: boolean; allowOutput: boolean }>('Sales invoices')
-export const PurchaseInvoicesPage = later<{ allowOutput: boolean }>('Purchase invoices')
-export const WalletListPage = later<NoProps>('Payment entries')
+export const SalesInvoicesPage = lazyPage<{ canCreate: boolean; allowOutput: boolean }>(
+  async () => (await import('../sales/index.ts')).SalesInvoicesPage,
+)
+export const PurchaseInvoicesPage = lazyPage<{ allowOutput: boolean }>(
+  async () => (await import('../sales/index.ts')).PurchaseInvoicesPage,
+)
+export const WalletListPage = lazyPage<NoProps>(async () => (await import('../sales/index.ts')).WalletListPage)
 export const ProductsSoldReportPage = later<NoProps>('Products sold')
 export const SalesPersonPerformancePage = later<NoProps>('Salespeople')
 export const SalesInvoiceComposer = later<{ invoiceId?: string; initialCustomerId?: string }>('Sales invoice')

@@ -17,7 +17,7 @@ import {
   RecordListRow,
   RecordListState,
   RecordListTable,
-  type Tone,
+  statusTone,
   useNextPageSentinel,
   useReading,
 } from '../kit/index.ts'
@@ -98,14 +98,6 @@ const Feed = () => {
   )
 }
 
-const tones: Record<string, Tone> = {
-  'on-hold': 'warning',
-  overdue: 'danger',
-  cancelled: 'danger',
-  unpaid: 'danger',
-  draft: 'neutral',
-}
-
 const TransactionRow = ({ transaction }: { transaction: DashboardTransaction }) => {
   const { id, type, party, date, status, amount, currency } = transaction
   return (
@@ -122,7 +114,7 @@ const TransactionRow = ({ transaction }: { transaction: DashboardTransaction }) 
         <small>{id}</small>
       </span>
       <span role="cell">
-        <Badge tone={tones[status.toLowerCase().replace(/\s+/g, '-')] ?? 'success'}>{status}</Badge>
+        <Badge tone={statusTone(status)}>{status}</Badge>
       </span>
       <span role="cell" className={cells.value}>
         <Money>{formatMoney(amount, currency)}</Money>

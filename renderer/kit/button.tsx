@@ -56,6 +56,8 @@ export interface IconButtonProps extends Omit<ButtonHTMLAttributes<HTMLButtonEle
   icon: LucideIcon
   iconSize?: number
   kind?: 'plain' | 'bordered'
+  /** A spinner takes the icon's place. */
+  busy?: boolean
   ref?: Ref<HTMLButtonElement>
 }
 
@@ -65,6 +67,7 @@ export const PlainIconButton = ({
   icon: Icon,
   iconSize,
   kind = 'plain',
+  busy = false,
   className,
   ...rest
 }: IconButtonProps) => (
@@ -72,10 +75,11 @@ export const PlainIconButton = ({
     type="button"
     aria-label={label}
     title={label}
+    aria-busy={busy || undefined}
     {...rest}
     className={classes(styles.iconButton, kind === 'bordered' && styles.bordered, className)}
   >
-    <Icon size={iconSize} />
+    {busy ? <Spinner size={iconSize} /> : <Icon size={iconSize} />}
   </button>
 )
 

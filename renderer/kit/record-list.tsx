@@ -61,15 +61,18 @@ export const RecordListNotice = ({ problem }: { problem: ReadProblem | null }) =
 
 export const RecordListTable = ({
   label,
+  rowCount,
   className,
   children,
 }: {
   label: string
+  /** With the headings; for a table that draws only some of its rows. */
+  rowCount?: number
   className?: string
   children: ReactNode
 }) => (
   <div className={styles.scroller} onPointerOver={tellCutText}>
-    <div role="table" aria-label={label} className={classes(styles.table, className)}>
+    <div role="table" aria-label={label} aria-rowcount={rowCount} className={classes(styles.table, className)}>
       {children}
     </div>
   </div>

@@ -1,0 +1,33 @@
+import type { ReactNode } from 'react'
+import { classes } from './classes.ts'
+import styles from './figures-band.module.css'
+import { Money } from './money.tsx'
+import { Skeleton } from './skeleton.tsx'
+
+export interface BandFigure {
+  label: string
+  /** As a formatter wrote it; none while it is being read. */
+  value?: string
+  note?: ReactNode
+}
+
+/** Equal cells in one panel, each a caption over its figure. */
+export const FiguresBand = ({
+  label,
+  figures,
+  className,
+}: {
+  label?: string
+  figures: readonly BandFigure[]
+  className?: string
+}) => (
+  <dl aria-label={label} className={classes(styles.band, className)}>
+    {figures.map(({ label: caption, value, note }) => (
+      <div key={caption}>
+        <dt>{caption}</dt>
+        <dd className={styles.figure}>{value === undefined ? <Skeleton width={120} /> : <Money>{value}</Money>}</dd>
+        {note && <dd className={styles.note}>{note}</dd>}
+      </div>
+    ))}
+  </dl>
+)

@@ -1,0 +1,35 @@
+// One frame for every list of business records. A new kind of record is a table and its cells:
+//
+//   const table: RecordTable<RecordSummary> = {
+//     columns: [
+//       { title: 'Project', width: 'minmax(240px, 2fr)', cell: one => <NameCell mark="P" title={one.title} /> },
+//       { title: 'Progress', width: '120px', numeric: true, cell: one => formatQuantity(one.quantity) },
+//     ],
+//     open: { path: one => `/projects/${pathSegment(one.id)}`, label: one => `View project ${one.id}` },
+//   }
+//
+//   const records = useNumberedRecords({ queryKey: ['module', 'projects', company, search], params: { … } })
+//   <RecordListFrame title="Projects" table={table} records={records} texts={…} />
+//
+// - `useNumberedRecords` reads one page at a time, `useEndlessRecords` goes on as the list is scrolled. The key names
+//   everything that `params` selects by; another key begins at the first page. The hooks add page and page size.
+// - The frame draws loading, failure, emptiness, the rows in view, the paging and the keys that move from row to row.
+// - Keep `table` outside the component, or memoise it, as long as no cell needs the component's state.
+// - Rows with buttons or links of their own set `controls`. All rows are 64 px high.
+
+export { NameCell, StackedCell } from './list-cells.tsx'
+export {
+  ListSearch,
+  type ListTexts,
+  type RecordColumn,
+  RecordListFrame,
+  type RecordListFrameProps,
+  type RecordTable,
+} from './record-list-frame.tsx'
+export {
+  type Listed,
+  type Records,
+  type RecordsRequest,
+  useEndlessRecords,
+  useNumberedRecords,
+} from './records-query.ts'

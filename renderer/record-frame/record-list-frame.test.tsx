@@ -1,0 +1,121 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { RecordPage, RecordSummary } from '../../shared/records.ts'
+import { pathname } from '../shell/index.ts'
+import { RecordListFrame, type RecordTable, useEndlessRecords, useNumberedRecords } from './index.ts'
+
+const api = vi.fn<(request: { params: { page: number; search: string } }) => Promise<RecordPage>>()
+/** Tells the newest observer that the end of the list can be seen. */
+let seeEnd: () => unknown = () => {}
+
+beforeEach(() => {
+  Object.assign(window, { orvanta: { api } })
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      constructor(private tell: (entries: { isIntersecting: boolean }[]) => void) {}
+      observe() {
+        seeEnd = () => this.tell([{ isIntersecting: true }])
+      }
+      disconnect() {
+        seeEnd = () => {}
+      }
+    },
+  )
+})
+afterEach(() => {
+  cleanup()
+  vi.unstubAllGlobals()
+})
+
+const record = (id: string): RecordSummary => ({ id, title: `Lamp ${id}`, subtitle: '', status: '' })
+const answers = (total: number, pageSize: number) => {
+  api.mockReset().mockImplementation(async ({ params: { page } }) => {
+    const count = Math.max(0, Math.min(pageSize, total - (page - 1) * pageSize))
+    const records = Array.from({ length: count }, (_, place) => record(`${(page - 1) * pageSize + place + 1}`))
+    return { records, total, page, pageSize }
+  })
+}
+
+const table: RecordTable<RecordSummary> = {
+  columns: [
+    { title: 'Name', width: '1fr', cell: ({ title }) => title },
+    { title: 'Number', width: '1fr', cell: ({ id }) => id },
+  ],
+  open: { path: ({ id }) => `/lamps/${id}`, label: ({ id }) => `Open ${id}` },
+}
+const texts = { loading: 'Loading lamps…', emptyTitle: 'No lamps', emptyText: '', allLoaded: 'All loaded' }
+
+const Endless = () => {
+  const records = useEndlessRecords({ queryKey: ['lamps'], params: {} })
+  return <RecordListFrame title="Lamps" table={table} records={records} texts={texts} />
+}
+const Numbered = ({ search }: { search: string }) => {
+  const records = useNumberedRecords({ queryKey: ['lamps', search], params: { search } })
+  return <RecordListFrame title="Lamps" table={table} records={records} texts={texts} />
+}
+
+const show = (page: React.ReactNode) => {
+  const client = new QueryClient({ defaultOptions: { queries: { retry: false } } })
+  const draw = (content: React.ReactNode) => <QueryClientProvider client={client}>{content}</QueryClientProvider>
+  const { rerender } = render(draw(page))
+  return (content: React.ReactNode) => rerender(draw(content))
+}
+const rowCount = () => Number(screen.getByRole('table').getAttribute('aria-rowcount')) - 1
+const asked = () => api.mock.calls.map(([{ params }]) => `${params.search ?? ''}${params.page}`)
+
+it('goes on at its end, keeps what it has when a page fails, and stops at an empty page', async () => {
+  answers(45, 20)
+  show(<Endless />)
+  await screen.findByRole('table')
+  api.mockRejectedValueOnce(new Error('The line is cut.'))
+  act(() => void seeEnd())
+  await screen.findByText('The line is cut.')
+  act(() => void seeEnd())
+  expect(rowCount()).toBe(20)
+
+  fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
+  await waitFor(() => expect(rowCount()).toBe(40))
+  // The rest was deleted meanwhile, and one came up from the page before.
+  api.mockResolvedValueOnce({ records: [record('40')], total: 99, page: 3, pageSize: 20 })
+  act(() => void seeEnd())
+  await waitFor(() => expect(asked()).toEqual(['1', '2', '2', '3']))
+  api.mockResolvedValueOnce({ records: [], total: 99, page: 4, pageSize: 20 })
+  act(() => void seeEnd())
+  await screen.findByText('All loaded')
+  expect(rowCount()).toBe(40)
+})
+
+it('draws only the rows in view, and moves through all of them with the keys', async () => {
+  answers(10_000, 10_000)
+  show(<Endless />)
+  const first = await screen.findByRole('row', { name: 'Open 1' })
+  expect(screen.getAllByRole('row').length).toBeLessThan(50)
+  first.focus()
+  const user = userEvent.setup()
+  await user.keyboard('{ArrowUp}{ArrowDown}{ArrowDown}')
+  expect(document.activeElement?.getAttribute('aria-rowindex')).toBe('4')
+  await user.keyboard('{End}{ArrowDown}{ArrowUp}{Enter}')
+  expect(pathname()).toBe('/lamps/9999')
+})
+
+it('turns numbered pages, begins anew with another search, and follows a list that became shorter', async () => {
+  answers(45, 20)
+  const redraw = show(<Numbered search="a" />)
+  const next = await screen.findByRole<HTMLButtonElement>('button', { name: 'Next page' })
+  await screen.findByRole('table')
+  fireEvent.click(next)
+  expect(screen.getByRole('status').textContent).toBe('Loading lamps…')
+  await screen.findByRole('row', { name: 'Open 21' })
+  redraw(<Numbered search="b" />)
+  await screen.findByRole('row', { name: 'Open 1' })
+  fireEvent.click(next)
+  await screen.findByText('Page 2 of 3')
+  answers(10, 20)
+  fireEvent.click(next)
+  await screen.findByText('Page 1 of 1')
+  await screen.findByRole('row', { name: 'Open 1' })
+  expect(asked()).toEqual(['b3', 'b1'])
+})

@@ -1,0 +1,236 @@
+import { ChevronRight, CircleAlert, Inbox, type LucideIcon, Search } from 'lucide-react'
+import type { CSSProperties, MouseEvent, ReactNode } from 'react'
+import {
+  Button,
+  cells,
+  classes,
+  RecordList,
+  RecordListHead,
+  RecordListHeadCell,
+  RecordListHeader,
+  RecordListLoadMore,
+  RecordListPagination,
+  RecordListRow,
+  RecordListRowLink,
+  RecordListState,
+  RecordListTable,
+  RecordListToolbar,
+  Spinner,
+  TextField,
+  useNextPageSentinel,
+} from '../kit/index.ts'
+import { navigate } from '../shell/index.ts'
+import styles from './record-list-frame.module.css'
+import { RecordRows, type RowPlace } from './record-rows.tsx'
+import type { Listed, Records } from './records-query.ts'
+
+export interface RecordColumn<Row> {
+  title: ReactNode
+  /** The track of the grid that the column takes. */
+  width: string
+  /** Figures stand at the right, under a heading at the right. */
+  numeric?: boolean
+  cell: (row: Row) => ReactNode
+}
+
+export interface RecordTable<Row> {
+  columns: readonly RecordColumn<Row>[]
+  /** Below this width the table scrolls sideways. */
+  minWidth?: number
+  /** What a click on a row shows, and how the row is called for those who can't see it. */
+  open?: { path: (row: Row) => string; label: (row: Row) => string }
+  /** Rows hold controls of their own: then the first cell opens them, and a click beside the controls. */
+  controls?: boolean
+  /** No row opens for now. */
+  locked?: boolean
+  /** Rows that step back, such as those of an inactive record. */
+  quiet?: (row: Row) => boolean
+}
+
+export interface ListTexts {
+  loading: string
+  emptyIcon?: LucideIcon
+  emptyTitle: string
+  emptyText: string
+  /** Of a list that goes on as it is scrolled. */
+  loadingMore?: string
+  allLoaded?: string
+}
+
+export interface RecordListFrameProps<Row extends Listed> {
+  title: string
+  description?: ReactNode
+  /** At the right of the title: the search, then the main action. */
+  actions?: ReactNode
+  /** Tabs. */
+  toolbar?: ReactNode
+  /** What is to be said above the table. */
+  notice?: ReactNode
+  /** How the table is called, if not by the title. */
+  label?: string
+  table: RecordTable<Row>
+  records: Records<Row>
+  texts: ListTexts
+}
+
+export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<Row>) => {
+  const { title, description, actions, toolbar, notice, table, records } = props
+  const { pages } = records
+  const layout = {
+    '--columns': table.columns.map(({ width }) => width).join(' '),
+    ...(table.minWidth && { '--list-width': `${table.minWidth}px` }),
+  } as CSSProperties
+  return (
+    <RecordList style={layout}>
+      <RecordListHeader title={title} description={description} actions={actions} />
+      {toolbar && <RecordListToolbar>{toolbar}</RecordListToolbar>}
+      {notice && <div className={styles.notice}>{notice}</div>}
+      <Body {...props} />
+      {pages && (
+        <RecordListPagination
+          page={pages.current}
+          pages={pages.count}
+          onPrevious={() => pages.turnTo(pages.current - 1)}
+          onNext={() => pages.turnTo(pages.current + 1)}
+        />
+      )}
+    </RecordList>
+  )
+}
+
+const Body = <Row extends Listed>({ title, label = title, table, records, texts }: RecordListFrameProps<Row>) => {
+  const { rows, loading, error, retry } = records
+  if (loading) return <RecordListState tone="loading" role="status" icon={Spinner} title={texts.loading} />
+  if (error) {
+    return (
+      <RecordListState
+        tone="error"
+        role="alert"
+        icon={CircleAlert}
+        title={error.message}
+        action={
+          <Button variant="primary" onClick={retry}>
+            Try again
+          </Button>
+        }
+      />
+    )
+  }
+  if (rows.length === 0) {
+    return <RecordListState icon={texts.emptyIcon ?? Inbox} title={texts.emptyTitle} description={texts.emptyText} />
+  }
+  return (
+    <>
+      <RecordListTable label={label} rowCount={rows.length + 1}>
+        <RecordListHead>
+          {table.columns.map(({ title: heading, numeric }, place) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their places
+            <RecordListHeadCell key={place} numeric={numeric}>
+              {endsInArrow(table, place) ? <span className={styles.beforeArrow}>{heading}</span> : heading}
+            </RecordListHeadCell>
+          ))}
+        </RecordListHead>
+        <RecordRows rows={rows}>
+          {(row, place) => <Row key={row.id} row={row} place={place} table={table} />}
+        </RecordRows>
+      </RecordListTable>
+      {records.next && <End next={records.next} texts={texts} />}
+    </>
+  )
+}
+
+/** A row that is one button ends in an arrow; the headings above leave its place free. */
+const endsInArrow = ({ open, controls, columns }: RecordTable<never>, place: number) =>
+  open !== undefined && !controls && place === columns.length - 1
+
+const Row = <Row,>({ row, place, table }: { row: Row; place: RowPlace; table: RecordTable<Row> }) => {
+  const { columns, open, controls = false, locked = false, quiet } = table
+  const show = () => {
+    if (open && !locked) navigate(open.path(row))
+  }
+  const label = open?.label(row)
+  const content = columns.map(({ numeric, cell }, at) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their places
+    <span key={at} role="cell" className={classes(numeric && cells.numeric)}>
+      {at === 0 && open && controls ? (
+        <RecordListRowLink aria-label={label} disabled={locked} onClick={show}>
+          {cell(row)}
+        </RecordListRowLink>
+      ) : endsInArrow(table, at) ? (
+        <span className={cells.value}>
+          {cell(row)}
+          <ChevronRight />
+        </span>
+      ) : (
+        cell(row)
+      )}
+    </span>
+  ))
+  const className = classes(quiet?.(row) && styles.quiet)
+  if (open && !controls) {
+    return (
+      <RecordListRow as="button" {...place} className={className} aria-label={label} onClick={show}>
+        {content}
+      </RecordListRow>
+    )
+  }
+  const beside = ({ target }: MouseEvent) => {
+    if (target instanceof Element && !target.closest('button, a')) show()
+  }
+  return (
+    <RecordListRow {...place} className={classes(open && styles.opens, className)} onClick={beside}>
+      {content}
+    </RecordListRow>
+  )
+}
+
+const End = ({ next, texts }: { next: NonNullable<Records<Listed>['next']>; texts: ListTexts }) => {
+  const sentinelRef = useNextPageSentinel({
+    // After a failure the user decides when to go on.
+    hasNextPage: next.exists && !next.error,
+    isFetchingNextPage: next.loading,
+    fetchNextPage: next.load,
+  })
+  if (next.error && !next.loading) {
+    return (
+      <div className={styles.stopped} role="alert">
+        {next.error.message}
+        <Button size="small" onClick={next.load}>
+          Try again
+        </Button>
+      </div>
+    )
+  }
+  return (
+    <RecordListLoadMore
+      sentinelRef={sentinelRef}
+      loading={next.loading}
+      loadingLabel={texts.loadingMore}
+      endLabel={next.exists ? undefined : texts.allLoaded}
+    />
+  )
+}
+
+/** The search field of a list. What is sent is its text once it has settled: `useDebouncedValue`. */
+export const ListSearch = ({
+  label,
+  placeholder = label,
+  value,
+  onChange,
+}: {
+  label: string
+  placeholder?: string
+  value: string
+  onChange: (text: string) => void
+}) => (
+  <div className={styles.search}>
+    <TextField
+      label={label}
+      quietLabel
+      icon={Search}
+      placeholder={placeholder}
+      value={value}
+      onChange={event => onChange(event.target.value)}
+    />
+  </div>
+)

@@ -1,0 +1,97 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { Listed } from './records-query.ts'
+
+const ROW_HEIGHT = 64
+/** Rows are drawn and given up by so many at a time. */
+const STEP = 8
+
+export interface RowPlace {
+  'data-index': number
+  'aria-rowindex': number
+  style: { position: 'absolute'; top: number; height: number }
+}
+
+/** What takes the focus in a row: the row itself, or its first control. */
+const controlOf = (row: HTMLElement | null | undefined): HTMLElement | null =>
+  row?.matches('button') ? row : (row?.querySelector<HTMLElement>('button, a') ?? null)
+
+/**
+ * Draws only the rows in view and some around them, so that ten thousand cost no more than thirty. The one that had the
+ * focus last stays too, wherever the list is scrolled: layers give the focus back to it. Up, Down, Home and End move
+ * from row to row.
+ */
+export const RecordRows = <Row extends Listed>({
+  rows,
+  children: draw,
+}: {
+  rows: readonly Row[]
+  children: (row: Row, place: RowPlace) => ReactNode
+}) => {
+  const group = useRef<HTMLDivElement>(null)
+  const [step, setStep] = useState(0)
+  const [focused, setFocused] = useState<string | null>(null)
+
+  const measure = useRef((): number => 0)
+  measure.current = () => {
+    const hidden = Math.max(0, -(group.current?.getBoundingClientRect().top ?? 0))
+    return Math.floor(Math.min(hidden / ROW_HEIGHT, rows.length) / STEP)
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other rows may leave less to scroll
+  useLayoutEffect(() => setStep(measure.current()), [rows])
+  useEffect(() => {
+    // In the same frame as the scrolling: otherwise a jump would show an empty place first.
+    const follow = () => flushSync(() => setStep(measure.current()))
+    const options = { capture: true, passive: true }
+    document.addEventListener('scroll', follow, options)
+    window.addEventListener('resize', follow)
+    return () => {
+      document.removeEventListener('scroll', follow, options)
+      window.removeEventListener('resize', follow)
+    }
+  }, [])
+
+  const move = (event: KeyboardEvent) => {
+    const row = event.target instanceof HTMLElement ? event.target.closest<HTMLElement>('[data-index]') : null
+    if (!row || event.target !== controlOf(row) || event.altKey || event.ctrlKey || event.metaKey) return
+    const from = Number(row.dataset.index)
+    const steps: Record<string, number> = { ArrowDown: from + 1, ArrowUp: from - 1, Home: 0, End: rows.length - 1 }
+    const to = steps[event.key]
+    const next = to === undefined ? undefined : rows[to]
+    if (!next) return
+    event.preventDefault()
+    flushSync(() => setFocused(next.id))
+    controlOf(group.current?.querySelector<HTMLElement>(`[data-index="${to}"]`))?.focus()
+  }
+
+  const first = Math.max(0, (step - 1) * STEP)
+  const last = Math.min(rows.length, (step + 2) * STEP + Math.ceil(window.innerHeight / ROW_HEIGHT))
+  const kept = focused === null ? -1 : rows.findIndex(({ id }) => id === focused)
+  const drawn = Array.from({ length: Math.max(0, last - first) }, (_, place) => first + place)
+  if (kept >= 0 && kept < first) drawn.unshift(kept)
+  if (kept >= last) drawn.push(kept)
+
+  return (
+    <div
+      ref={group}
+      role="rowgroup"
+      style={{ position: 'relative', height: rows.length * ROW_HEIGHT }}
+      onKeyDown={move}
+      onFocus={({ target }) => {
+        const row = rows[Number(target.closest<HTMLElement>('[data-index]')?.dataset.index)]
+        if (row) setFocused(row.id)
+      }}
+    >
+      {drawn.map(index => {
+        const row = rows[index] as Row
+        const top = index * ROW_HEIGHT
+        return draw(row, {
+          'data-index': index,
+          // The headings are the first.
+          'aria-rowindex': index + 2,
+          style: { position: 'absolute', top, height: ROW_HEIGHT },
+        })
+      })}
+    </div>
+  )
+}

@@ -1,0 +1,124 @@
+import { Download, EllipsisVertical } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { RecordSummary } from '../../shared/records.ts'
+import { type BandFigure, cells, FiguresBand, formatMoney, IconButton, Money, Notice, Tabs } from '../kit/index.ts'
+import { type ListTexts, NameCell, RecordListFrame, type RecordTable } from '../record-frame/index.ts'
+import { navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import { type InvoiceKind, useInvoiceDownload } from './invoice-download.ts'
+import styles from './invoice-list.module.css'
+import { issuedOn } from './issued-on.ts'
+import { type InvoiceView, useInvoices } from './sales-queries.ts'
+
+export interface InvoiceListProps extends InvoiceKind {
+  title: string
+  partyTitle: string
+  viewsLabel: string
+  /** Rows offer their PDF. */
+  allowOutput: boolean
+  /** For rows that name none. */
+  currency: string
+  action?: ReactNode
+  texts: Pick<ListTexts, 'loading' | 'emptyText' | 'loadingMore'>
+}
+
+/** Sales or purchase invoices under the global filters, by their payment. */
+export const InvoiceList = ({
+  domain,
+  doctype,
+  title,
+  partyTitle,
+  viewsLabel,
+  allowOutput,
+  currency,
+  action,
+  texts,
+}: InvoiceListProps) => {
+  const filters = useAppStore(state => state.filters)
+  const backend = useAppStore(state => state.session?.backend)
+  const [chosen, setChosen] = useState<InvoiceView>('all')
+  const { invoiceDueDateViews: byDueDate } = releaseCapabilitiesForBackend(backend)
+  const view = chosen === 'not_yet_due' && !byDueDate ? 'all' : chosen
+  const invoices = useInvoices(domain, filters, view)
+  const { running, failure, download } = useInvoiceDownload({ domain, doctype })
+
+  const noun = doctype.toLowerCase()
+  const path = ({ id }: RecordSummary) => `/${domain}/${pathSegment(id)}`
+  const table: RecordTable<RecordSummary> = {
+    columns: [
+      {
+        title: partyTitle,
+        width: 'minmax(240px, 2.2fr)',
+        cell: ({ title: party, metadata }) => (
+          <NameCell mark={party.slice(0, 1).toUpperCase()} title={party}>
+            {metadata?.email}
+          </NameCell>
+        ),
+      },
+      { title: 'Date issued', width: 'minmax(110px, 1fr)', cell: ({ date }) => issuedOn(date) },
+      { title: 'Invoice #', width: 'minmax(150px, 1fr)', cell: ({ id }) => `#${id}` },
+      {
+        title: 'Amount',
+        width: 'minmax(120px, 1fr)',
+        numeric: true,
+        cell: one => <Money>{formatMoney(one.amount, one.currency || currency)}</Money>,
+      },
+      {
+        title: 'Actions',
+        width: '76px',
+        numeric: true,
+        cell: one => (
+          <span className={cells.actions}>
+            {allowOutput && (
+              <IconButton
+                label={`Download ${one.id}`}
+                icon={Download}
+                busy={running === one.id}
+                disabled={running !== null}
+                onClick={() => void download(one.id)}
+              />
+            )}
+            <IconButton
+              label={`View details for ${one.id}`}
+              icon={EllipsisVertical}
+              disabled={running !== null}
+              onClick={() => navigate(path(one))}
+            />
+          </span>
+        ),
+      },
+    ],
+    minWidth: 780,
+    open: { path, label: ({ id, title: party }) => `Open ${noun} ${id} for ${party}` },
+    controls: true,
+    locked: running !== null,
+  }
+
+  return (
+    <RecordListFrame
+      title={title}
+      description={`${invoices.total} permission-visible invoices`}
+      actions={action}
+      toolbar={
+        <Tabs
+          label={viewsLabel}
+          value={view}
+          tabs={[
+            { value: 'paid', label: 'Paid' },
+            ...(byDueDate ? [{ value: 'not_yet_due', label: 'Not yet due' } as const] : []),
+            { value: 'due', label: byDueDate ? 'Due' : 'Outstanding' },
+            { value: 'all', label: 'All' },
+          ]}
+          onChange={setChosen}
+        />
+      }
+      notice={failure && <Notice tone="danger">{failure}</Notice>}
+      table={table}
+      records={invoices}
+      texts={{ emptyTitle: 'Nothing to see here', allLoaded: `All ${invoices.total} ${noun}s loaded`, ...texts }}
+    />
+  )
+}
+
+/** The totals above a list, or why there are none. */
+export const InvoiceTotals = ({ failure, figures }: { failure?: string; figures: readonly BandFigure[] }) =>
+  failure ? <p className={styles.noTotals}>{failure}</p> : <FiguresBand figures={figures} />

@@ -1,0 +1,65 @@
+import { Plus } from 'lucide-react'
+import type { DashboardSnapshot } from '../../shared/dashboard.ts'
+import { Button, formatMoney, resolveCurrency } from '../kit/index.ts'
+import { dashboardNeedsCompany, navigate, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import styles from './invoice-list.module.css'
+import { InvoiceList, InvoiceTotals } from './invoice-list.tsx'
+import { useSalesSummary } from './sales-queries.ts'
+
+type Invoices = DashboardSnapshot['invoices']
+
+const byDueDate = {
+  'Payment received': (invoices: Invoices) => invoices.paid,
+  'Not yet due': (invoices: Invoices) => invoices.notYetDue,
+  Due: (invoices: Invoices) => invoices.overdue,
+  Total: (invoices: Invoices) => invoices.total.value,
+}
+const byPayment = {
+  'Payment received': byDueDate['Payment received'],
+  Outstanding: (invoices: Invoices) => invoices.outstanding,
+  Total: byDueDate.Total,
+}
+
+export const SalesInvoicesPage = ({ canCreate, allowOutput }: { canCreate: boolean; allowOutput: boolean }) => {
+  const filters = useAppStore(state => state.filters)
+  const session = useAppStore(state => state.session)
+  const { data, error } = useSalesSummary(filters)
+  const { invoiceDueDateViews } = releaseCapabilitiesForBackend(session?.backend)
+  const currency = resolveCurrency(data?.currency, session?.currency)
+  const figures = Object.entries(invoiceDueDateViews ? byDueDate : byPayment)
+
+  return (
+    <section aria-label="Sales invoices" className={styles.page}>
+      <InvoiceTotals
+        failure={
+          dashboardNeedsCompany(filters, session)
+            ? 'Choose a business in the header to view invoice totals in its currency.'
+            : error?.message
+        }
+        figures={figures.map(([label, of]) => ({ label, value: data && formatMoney(of(data.invoices), currency) }))}
+      />
+      <InvoiceList
+        domain="sales"
+        doctype="Sales Invoice"
+        title="Sales invoices"
+        partyTitle="Customer Information"
+        viewsLabel="Invoice payment status"
+        allowOutput={allowOutput}
+        currency={currency}
+        action={
+          canCreate && (
+            <Button variant="primary" icon={Plus} onClick={() => navigate('/sales/new')}>
+              Create Invoice
+            </Button>
+          )
+        }
+        texts={{
+          loading: 'Loading invoices from Orvanta…',
+          loadingMore: 'Loading more sales invoices…',
+          emptyText:
+            'But excitement begins with your very first transaction. Visit our help center to learn more about creating transactions.',
+        }}
+      />
+    </section>
+  )
+}
