@@ -38,6 +38,8 @@ const features = {
     // What every page builds on.
     'shell',
     'session',
+    // The list that every kind of record is shown in.
+    'record-frame',
     'sales',
     'records',
     'files',
