@@ -9,6 +9,34 @@ import type {
   AccountDeletionWorkflow,
 } from './account-deletion.ts'
 import type { RendererApiRequest } from './api-request.ts'
+import type {
+  VynAiAttachment,
+  VynAiChatFilter,
+  VynAiChatPatch,
+  VynAiChatSummary,
+  VynAiDeleted,
+  VynAiDocumentFeedback,
+  VynAiDocumentTarget,
+  VynAiDocumentWork,
+  VynAiEventPage,
+  VynAiFeedbackReceipt,
+  VynAiJob,
+  VynAiJobQuery,
+  VynAiPreferences,
+  VynAiProject,
+  VynAiProjectFile,
+  VynAiProjectInput,
+  VynAiRetryableFailure,
+  VynAiRetryInput,
+  VynAiRetryReceipt,
+  VynAiSendInput,
+  VynAiSendReceipt,
+  VynAiSettings,
+  VynAiSettingsInput,
+  VynAiSpeechReceipt,
+  VynAiStopReceipt,
+  VynAiTranscriptPage,
+} from './assistant/index.ts'
 import type { EventKey, OneWayKey, RequestKey } from './channels.ts'
 import type { ProductMediaSelection, SaveFileRequest } from './chosen-files.ts'
 import type { DesktopConfig } from './config.ts'
@@ -98,6 +126,35 @@ export interface RequestTypes {
   approvalInboxNavigation: { asks: void; gets: boolean }
   backgroundAiNavigation: { asks: void; gets: BackgroundAiNavigation | null }
   vynAiDocumentNavigation: { asks: void; gets: DocumentReviewTarget | null }
+  vynAiChats: { asks: VynAiChatFilter; gets: { chats: VynAiChatSummary[] } }
+  vynAiUpdateChat: { asks: { chatId: number } & VynAiChatPatch; gets: { chat: VynAiChatSummary } }
+  vynAiDeleteChat: { asks: { chatId: number }; gets: VynAiDeleted<number> }
+  /** Only the messages after this one. */
+  vynAiMessages: { asks: { chatId: number; after?: number }; gets: VynAiTranscriptPage }
+  vynAiEvents: { asks: { chatId: number; afterVersion?: number; limit?: number }; gets: VynAiEventPage }
+  vynAiSend: { asks: VynAiSendInput; gets: VynAiSendReceipt | VynAiRetryableFailure }
+  vynAiRetryMessage: { asks: VynAiRetryInput; gets: VynAiRetryReceipt }
+  vynAiCancel: { asks: { chatId: number }; gets: VynAiStopReceipt }
+  vynAiRequestSpeech: { asks: { chatId: number; messageId: number }; gets: VynAiSpeechReceipt }
+  vynAiJobs: { asks: VynAiJobQuery; gets: { jobs: VynAiJob[] } }
+  vynAiCancelJob: { asks: { jobId: number }; gets: VynAiJob }
+  vynAiDocumentWork: { asks: VynAiDocumentTarget; gets: VynAiDocumentWork }
+  vynAiDocumentFeedback: { asks: VynAiDocumentFeedback; gets: VynAiFeedbackReceipt | VynAiRetryableFailure }
+  vynAiOpenWorkDocument: { asks: VynAiDocumentTarget & { documentIndex: number }; gets: void }
+  /** Null when the user picks nothing. */
+  vynAiSelectAttachment: { asks: void; gets: VynAiAttachment | null }
+  /** False when the user cancels. */
+  vynAiDownloadAttachment: { asks: VynAiAttachment; gets: boolean }
+  vynAiSettings: { asks: void; gets: VynAiSettings }
+  vynAiSaveSettings: { asks: VynAiSettingsInput; gets: { preferences?: Partial<VynAiPreferences> } }
+  vynAiProjects: { asks: void; gets: { projects: VynAiProject[] } }
+  vynAiCreateProject: { asks: VynAiProjectInput; gets: { project: VynAiProject } }
+  vynAiUpdateProject: { asks: { projectId: number } & Partial<VynAiProjectInput>; gets: { project: VynAiProject } }
+  vynAiDeleteProject: { asks: { projectId: number }; gets: VynAiDeleted<number> }
+  vynAiProjectFiles: { asks: { projectId: number }; gets: { files: VynAiProjectFile[] } }
+  vynAiAddProjectFile: { asks: { projectId: number; attachmentId: string }; gets: { file: VynAiProjectFile } }
+  /** Takes the id that the project's list gave the file. */
+  vynAiRemoveProjectFile: { asks: { projectId: number; attachmentId: string }; gets: VynAiDeleted<string> }
   voiceShortcutPending: { asks: void; gets: PendingVoiceShortcut | null }
 }
 

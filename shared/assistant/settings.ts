@@ -8,12 +8,31 @@ export const MAX_STANDING_PROMPT_LENGTH = 4_000
 export const READ_ALOUD_MODES = ['summary', 'full'] as const
 export type VynAiReadAloudMode = (typeof READ_ALOUD_MODES)[number]
 
-const preferences = z.object({
+const preference = {
   /** What the assistant is told before each conversation. */
-  standing_prompt: textOrNothing(MAX_STANDING_PROMPT_LENGTH).catch(''),
-  persona: text(40).catch('general'),
-  show_token_usage: z.boolean().catch(true),
-  read_aloud_mode: z.enum(READ_ALOUD_MODES).catch('summary'),
+  standing_prompt: textOrNothing(MAX_STANDING_PROMPT_LENGTH),
+  persona: text(40),
+  show_token_usage: z.boolean(),
+  read_aloud_mode: z.enum(READ_ALOUD_MODES),
+}
+
+const preferences = z.object({
+  standing_prompt: preference.standing_prompt.catch(''),
+  persona: preference.persona.catch('general'),
+  show_token_usage: preference.show_token_usage.catch(true),
+  read_aloud_mode: preference.read_aloud_mode.catch('summary'),
+})
+
+/** Saving them answers as many as the service likes. */
+const savedPreferences = record({
+  preferences: optional(
+    record({
+      standing_prompt: optional(preference.standing_prompt),
+      persona: optional(preference.persona),
+      show_token_usage: optional(preference.show_token_usage),
+      read_aloud_mode: optional(preference.read_aloud_mode),
+    }),
+  ),
 })
 
 const described = { name: text(120).catch(''), blurb: textOrNothing(500).catch('') }
@@ -58,3 +77,6 @@ export type VynAiPermissionModeOption = z.output<typeof permissionModeOption>
 
 /** Never fails: what can't be read takes its default. */
 export const normalizeVynAiSettings = (value: unknown): VynAiSettings => settings.parse(fields(value))
+
+export const normalizeSavedVynAiPreferences = (value: unknown): z.output<typeof savedPreferences> =>
+  savedPreferences.parse(fields(value))
