@@ -9,6 +9,7 @@ import {
   RecordListHeadCell,
   RecordListHeader,
   RecordListLoadMore,
+  RecordListNotice,
   RecordListPagination,
   RecordListRow,
   RecordListRowLink,
@@ -85,6 +86,7 @@ export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<
       <RecordListHeader title={title} description={description} actions={actions} />
       {toolbar && <RecordListToolbar>{toolbar}</RecordListToolbar>}
       {notice && <div className={styles.notice}>{notice}</div>}
+      <RecordListNotice problem={records.problem} />
       <Body {...props} />
       {pages && (
         <RecordListPagination
@@ -134,7 +136,7 @@ const Body = <Row extends Listed>({ title, label = title, table, records, texts 
           {(row, place) => <Row key={row.id} row={row} place={place} table={table} />}
         </RecordRows>
       </RecordListTable>
-      {records.next && <End next={records.next} texts={texts} />}
+      <End records={records} texts={texts} />
     </>
   )
 }
@@ -184,30 +186,19 @@ const Row = <Row,>({ row, place, table }: { row: Row; place: RowPlace; table: Re
   )
 }
 
-const End = ({ next, texts }: { next: NonNullable<Records<Listed>['next']>; texts: ListTexts }) => {
-  const sentinelRef = useNextPageSentinel({
-    // After a failure the user decides when to go on.
-    hasNextPage: next.exists && !next.error,
-    isFetchingNextPage: next.loading,
-    fetchNextPage: next.load,
-  })
-  if (next.error && !next.loading) {
-    return (
-      <div className={styles.stopped} role="alert">
-        {next.error.message}
-        <Button size="small" onClick={next.load}>
-          Try again
-        </Button>
-      </div>
-    )
-  }
+const End = <Row extends Listed>({ records, texts }: Pick<RecordListFrameProps<Row>, 'records' | 'texts'>) => {
+  const { next, nextProblem } = records
+  const sentinelRef = useNextPageSentinel(next ?? { hasNextPage: false, isFetchingNextPage: false, fetchNextPage() {} })
   return (
-    <RecordListLoadMore
-      sentinelRef={sentinelRef}
-      loading={next.loading}
-      loadingLabel={texts.loadingMore}
-      endLabel={next.exists ? undefined : texts.allLoaded}
-    />
+    next && (
+      <RecordListLoadMore
+        sentinelRef={sentinelRef}
+        loading={next.isFetchingNextPage}
+        loadingLabel={texts.loadingMore}
+        problem={nextProblem}
+        endLabel={next.hasNextPage ? undefined : texts.allLoaded}
+      />
+    )
   )
 }
 

@@ -4,6 +4,7 @@ import { keepPreviousData, useInfiniteQuery, useQuery } from '@tanstack/react-qu
 import { useMemo, useState } from 'react'
 import type { GetEndpoint } from '../../shared/endpoint-policy.ts'
 import type { RecordPage, RecordSummary } from '../../shared/records.ts'
+import { type Reading, type useNextPageSentinel, useReading } from '../kit/index.ts'
 import { readBusiness } from '../shell/index.ts'
 
 const PAGE_SIZE = 20
@@ -22,19 +23,15 @@ export interface RecordsRequest {
 }
 
 /** What the frame draws, whichever way the records are read. */
-export interface Records<Row extends Listed, Page extends RecordPage<Row> = RecordPage<Row>> {
+export interface Records<Row extends Listed, Page extends RecordPage<Row> = RecordPage<Row>> extends Reading {
   /** Each once, in the server's order. */
   rows: readonly Row[]
   /** All that match; 0 until they have been counted. */
   total: number
   /** The first answer, for what it tells besides its rows. */
   answer?: Page
-  /** There is nothing to show yet. */
-  loading: boolean
-  error: Error | null
-  retry: () => void
-  /** Of a list that goes on as it is scrolled. */
-  next?: { exists: boolean; loading: boolean; error: Error | null; load: () => void }
+  /** Of a list that goes on as it is scrolled: its paged query. */
+  next?: Parameters<typeof useNextPageSentinel>[0]
   /** Of a list in numbered pages. */
   pages?: { current: number; count: number; turnTo: (page: number) => void }
 }
@@ -54,26 +51,13 @@ export const useEndlessRecords = <Row extends Listed = RecordSummary, Page exten
     getNextPageParam: ({ page, pageSize, total, records }) =>
       records.length > 0 && page * pageSize < total ? page + 1 : undefined,
   })
-  const { data, error, isPending, isFetchNextPageError, isFetchingNextPage, hasNextPage } = query
+  const { data } = query
   // What is entered while the list is read pushes others on to the next page, where they come a second time.
   const rows = useMemo(
     () => [...new Map(data?.pages.flatMap(({ records }) => records.map(row => [row.id, row] as const))).values()],
     [data],
   )
-  return {
-    rows,
-    total: data?.pages[0]?.total ?? 0,
-    answer: data?.pages[0],
-    loading: isPending || (query.isRefetching && error !== null && !isFetchNextPageError),
-    error: isFetchNextPageError ? null : error,
-    retry: () => void query.refetch(),
-    next: {
-      exists: hasNextPage,
-      loading: isFetchingNextPage,
-      error: isFetchNextPageError ? error : null,
-      load: () => void query.fetchNextPage(),
-    },
-  }
+  return { ...useReading(query), rows, total: data?.pages[0]?.total ?? 0, answer: data?.pages[0], next: query }
 }
 
 /** One page at a time, with its number below the list. Another selection begins at its first page. */
@@ -83,12 +67,13 @@ export const useNumberedRecords = <Row extends Listed = RecordSummary, Page exte
   const selection = JSON.stringify(request.queryKey)
   const [chosen, setChosen] = useState({ selection, page: 1 })
   const current = chosen.selection === selection ? chosen.page : 1
-  const { data, error, isPending, isPlaceholderData, isRefetching, refetch } = useQuery({
+  const query = useQuery({
     queryKey: [...request.queryKey, current],
     queryFn: () => read<Page>(request, current),
     // Only for the number of pages: without it, the button that turned the page would lose the focus.
     placeholderData: keepPreviousData,
   })
+  const { data, isPlaceholderData } = query
   const total = data?.total ?? 0
   const count = Math.max(1, Math.ceil(total / (data?.pageSize || PAGE_SIZE)))
   const turnTo = (page: number) => setChosen({ selection, page })
@@ -96,12 +81,10 @@ export const useNumberedRecords = <Row extends Listed = RecordSummary, Page exte
   if (data && !isPlaceholderData && current > count) turnTo(count)
 
   return {
+    ...useReading(query),
     rows: data && !isPlaceholderData ? data.records : [],
     total,
     answer: data,
-    loading: isPending || isPlaceholderData || (error !== null && isRefetching),
-    error,
-    retry: () => void refetch(),
     pages: { current, count, turnTo },
   }
 }

@@ -1,7 +1,18 @@
 import { Download, EllipsisVertical } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { RecordSummary } from '../../shared/records.ts'
-import { type BandFigure, cells, FiguresBand, formatMoney, IconButton, Money, Notice, Tabs } from '../kit/index.ts'
+import {
+  type BandFigure,
+  cells,
+  FiguresBand,
+  formatMoney,
+  IconButton,
+  Money,
+  Notice,
+  ReadNotice,
+  type ReadProblem,
+  Tabs,
+} from '../kit/index.ts'
 import { type ListTexts, NameCell, RecordListFrame, type RecordTable } from '../record-frame/index.ts'
 import { navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 import { type InvoiceKind, useInvoiceDownload } from './invoice-download.ts'
@@ -120,5 +131,20 @@ export const InvoiceList = ({
 }
 
 /** The totals above a list, or why there are none. */
-export const InvoiceTotals = ({ failure, figures }: { failure?: string; figures: readonly BandFigure[] }) =>
-  failure ? <p className={styles.noTotals}>{failure}</p> : <FiguresBand figures={figures} />
+export const InvoiceTotals = ({
+  failure,
+  problem,
+  figures,
+}: {
+  failure?: string
+  problem: ReadProblem | null
+  figures: readonly BandFigure[]
+}) =>
+  failure ? (
+    <p className={styles.noTotals}>{failure}</p>
+  ) : (
+    <>
+      <ReadNotice problem={problem} />
+      <FiguresBand figures={figures} />
+    </>
+  )

@@ -1,6 +1,6 @@
 import { Info } from 'lucide-react'
 import type { PurchaseInvoiceSummary } from '../../shared/records.ts'
-import { formatMoney, resolveCurrency, Tabs } from '../kit/index.ts'
+import { formatMoney, resolveCurrency, Tabs, useReading } from '../kit/index.ts'
 import { releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 import styles from './invoice-list.module.css'
 import { InvoiceList, InvoiceTotals } from './invoice-list.tsx'
@@ -21,7 +21,9 @@ const byPayment: readonly Metric[] = [paid, ['Outstanding', 'due', 'Unpaid purch
 export const PurchaseInvoicesPage = ({ allowOutput }: { allowOutput: boolean }) => {
   const filters = useAppStore(state => state.filters)
   const session = useAppStore(state => state.session)
-  const { data, error } = usePurchaseSummary(filters)
+  const summary = usePurchaseSummary(filters)
+  const { data } = summary
+  const { error, problem } = useReading(summary)
   const { invoiceDueDateViews } = releaseCapabilitiesForBackend(session?.backend)
   const currency = resolveCurrency(data?.currency, session?.currency)
 
@@ -43,6 +45,7 @@ export const PurchaseInvoicesPage = ({ allowOutput }: { allowOutput: boolean }) 
         onChange={() => {}}
       />
       <InvoiceTotals
+        problem={problem}
         failure={error?.message}
         figures={(invoiceDueDateViews ? byDueDate : byPayment).map(([label, amount, note]) => ({
           label,

@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react'
 import type { DashboardSnapshot } from '../../shared/dashboard.ts'
-import { Button, formatMoney, resolveCurrency } from '../kit/index.ts'
+import { Button, formatMoney, resolveCurrency, useReading } from '../kit/index.ts'
 import { dashboardNeedsCompany, navigate, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 import styles from './invoice-list.module.css'
 import { InvoiceList, InvoiceTotals } from './invoice-list.tsx'
@@ -23,7 +23,9 @@ const byPayment = {
 export const SalesInvoicesPage = ({ canCreate, allowOutput }: { canCreate: boolean; allowOutput: boolean }) => {
   const filters = useAppStore(state => state.filters)
   const session = useAppStore(state => state.session)
-  const { data, error } = useSalesSummary(filters)
+  const summary = useSalesSummary(filters)
+  const { data } = summary
+  const { error, problem } = useReading(summary)
   const { invoiceDueDateViews } = releaseCapabilitiesForBackend(session?.backend)
   const currency = resolveCurrency(data?.currency, session?.currency)
   const figures = Object.entries(invoiceDueDateViews ? byDueDate : byPayment)
@@ -31,6 +33,7 @@ export const SalesInvoicesPage = ({ canCreate, allowOutput }: { canCreate: boole
   return (
     <section aria-label="Sales invoices" className={styles.page}>
       <InvoiceTotals
+        problem={problem}
         failure={
           dashboardNeedsCompany(filters, session)
             ? 'Choose a business in the header to view invoice totals in its currency.'
