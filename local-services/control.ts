@@ -3,6 +3,7 @@
 import { Hono } from 'hono'
 import { csrf } from 'hono/csrf'
 import { html } from 'hono/html'
+import { channelOf, ownerIn, ownersOf } from './assistant/index.ts'
 import { people } from './people.ts'
 import type { Stage } from './server.ts'
 import type { Switches } from './switches.ts'
@@ -47,6 +48,27 @@ export const createSwitches = (stage: () => Stage, breakOff: () => void, reset: 
     stage().world.liveConnections = allowed
     if (!allowed) breakOff()
   },
+  breakLiveConnections: breakOff,
+  setAssistant(conditions) {
+    Object.assign(stage().world.assistant, conditions)
+  },
+  pushToAssistant(who, event, data) {
+    const { world, pos } = stage()
+    return ownersOf(world, world.get(who))
+      .map(owner => pos.channels.publish(channelOf(owner), event, data))
+      .reduce((sum, count) => sum + count)
+  },
+  async say(who, text, { chatId, workspace } = {}) {
+    const { world, pos } = stage()
+    const owner = ownerIn(world, world.get(who), workspace)
+    await pos.assistant.prepare(owner)
+    const chat = chatId === undefined ? null : pos.assistant.chats.find(owner, chatId)
+    if (chat === undefined) throw new Error(`There is no chat ${chatId}`)
+    return pos.assistant.say(owner, chat, text).chat_id
+  },
+  checkJobs() {
+    stage().pos.assistant.jobs.checkAll()
+  },
   requests: () => stage().world.requests,
   reset,
 })
@@ -68,7 +90,7 @@ export const createControl = (stage: () => Stage, switches: Switches): Hono => {
     const given: unknown = await context.req.json()
     if (!Array.isArray(given)) throw new Error('The arguments must be a JSON list')
     const call = switches[name as keyof Switches] as (...given: unknown[]) => unknown
-    return context.json({ result: call(...given) ?? null })
+    return context.json({ result: (await call(...given)) ?? null })
   })
 
   app.get('/', context => {

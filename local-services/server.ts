@@ -87,7 +87,9 @@ const observed =
         const status = fault.status ?? 200
         const message = `The local services were asked to answer ${status}.`
         const type = status === 403 ? 'PermissionError' : 'ServerError'
-        const own = isPos(hostname) ? posFailure('REQUESTED_FAILURE', message) : siteFailure(path, type, message)
+        const own = isPos(hostname)
+          ? posFailure(fault.code ?? 'REQUESTED_FAILURE', message)
+          : siteFailure(path, type, message)
         const body = fault.body ?? own
         entry.status = status
         return typeof body === 'string'

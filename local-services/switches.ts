@@ -17,6 +17,8 @@ export interface Fault {
   drop?: 'before' | 'after'
   /** Answers this instead of doing the work; without a body, the service's own error of that status. */
   status?: number
+  /** The POS service's code of that error. */
+  code?: string
   /** A text is sent as it is, anything else as JSON. */
   body?: unknown
   headers?: Record<string, string>
@@ -43,6 +45,29 @@ export interface Lifetimes {
   workspaceDevice: number
   qr: number
   secondFactor: number
+  /** How long a workspace's assertion is fresh enough for Developer Mode. */
+  administrator: number
+}
+
+/** How a turn of the assistant ends instead of with an answer; each names one of the service's codes. */
+export type TurnEnding = { failure: string } | { recovery: string } | { admission: string; retryAt?: string }
+
+/** How the assistant behaves from now on. */
+export interface AssistantConditions {
+  /** 1: as fast as it may be read; 0: at once. */
+  pace: number
+  /** While false, requests wait in the queue. */
+  working: boolean
+  /** So many of the next events reach nobody; a replay has them. */
+  loseEvents: number
+  /** So many of the next events are sent twice. */
+  repeatEvents: number
+  /** The next replay gives the chat's state instead of its events, for this reason. */
+  replayReset: 'cursor_ahead' | 'history_unavailable' | null
+  /** By how many milliseconds the transcript is behind the events. */
+  transcriptLag: number
+  /** Of the next turn alone. */
+  nextTurn: TurnEnding | null
 }
 
 /** People are named by e-mail address or user name. */
@@ -65,6 +90,15 @@ export interface Switches {
   push(event: unknown): number
   /** False breaks every live connection off and lets none in until it is true again. */
   setLiveConnections(allowed: boolean): void
+  /** Breaks every live connection off; new ones are let in. */
+  breakLiveConnections(): void
+  setAssistant(conditions: Partial<AssistantConditions>): void
+  /** Sends a frame as it is on a person's own channels ("vyn-ai.event", "vyn-ai.stream"); answers to how many. */
+  pushToAssistant(who: string, event: string, data: unknown): number
+  /** Writes to the assistant as the person would on another device: a new chat unless one is named. */
+  say(who: string, text: string, place?: { chatId?: number; workspace?: string }): Promise<number>
+  /** Looks after the assistant's background tasks at once. */
+  checkJobs(): void
   requests(): RequestRecord[]
   /** Everything as it was at the start, the business included. */
   reset(): void

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Account, Business, Change, Permission } from './contract.ts'
 import { accountOf, type Person, people } from './people.ts'
 import { newSecret } from './secrets.ts'
-import type { Fault, Lifetimes, RequestRecord } from './switches.ts'
+import type { AssistantConditions, Fault, Lifetimes, RequestRecord } from './switches.ts'
 
 export interface WorldOptions {
   /** The POS site: an origin without a path. */
@@ -55,6 +55,16 @@ export class World {
     workspaceDevice: 30 * 24 * 60 * 60,
     qr: 3 * 60,
     secondFactor: 10 * 60,
+    administrator: 60 * 60,
+  }
+  readonly assistant: AssistantConditions = {
+    pace: 1,
+    working: true,
+    loseEvents: 0,
+    repeatEvents: 0,
+    replayReset: null,
+    transcriptLag: 0,
+    nextTurn: null,
   }
   /** The live connections that want to know of changes. */
   readonly listeners = new Set<Listener>()

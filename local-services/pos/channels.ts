@@ -5,6 +5,7 @@ import { createHmac } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { Hono } from 'hono'
 import type { RawData, WebSocket } from 'ws'
+import { channelOf } from '../assistant/index.ts'
 import { posData, posForbidden, posInvalid } from '../contract.ts'
 import { isRecord, newSecret, sameText } from '../secrets.ts'
 import type { Listener, World } from '../world.ts'
@@ -18,9 +19,20 @@ export class Channels {
   readonly key = newSecret().slice(0, 20)
   private readonly secret = newSecret()
   private sockets = 0
+  /** Who has joined each person's own channel. */
+  private readonly personal = new Map<string, Set<(event: string, data: unknown) => void>>()
+  /** Told when somebody has joined a person's own channel. */
+  onJoin: (channel: string) => void = () => undefined
 
   sign(socketId: string, channel: string): string {
     return `${this.key}:${createHmac('sha256', this.secret).update(`${socketId}:${channel}`).digest('hex')}`
+  }
+
+  /** Sends to everybody on a person's own channel; answers how many there are. */
+  publish(channel: string, event: string, data: unknown): number {
+    const receivers = this.personal.get(channel) ?? new Set()
+    for (const receive of receivers) receive(event, data)
+    return receivers.size
   }
 
   /** Serves one connection until it ends. */
@@ -42,10 +54,9 @@ export class Channels {
     }
 
     const socketId = `${process.pid}.${++this.sockets}`
-    const joined = new Map<string, Listener>()
+    const joined = new Map<string, () => void>()
     const leave = (channel: string) => {
-      const listener = joined.get(channel)
-      if (listener) world.listeners.delete(listener)
+      joined.get(channel)?.()
       joined.delete(channel)
     }
     const join = (channel: string, auth: string) => {
@@ -57,17 +68,22 @@ export class Channels {
         )
       leave(channel)
       const [, business, user] = BUSINESS_CHANNEL.exec(channel) ?? []
-      // A person's own channel carries nothing yet.
-      if (business !== undefined && user === undefined) {
+      if (user !== undefined) {
+        const receive = (event: string, data: unknown) => send(event, data, channel)
+        const receivers = this.personal.get(channel) ?? new Set()
+        this.personal.set(channel, receivers.add(receive))
+        joined.set(channel, () => receivers.delete(receive))
+      } else if (business !== undefined) {
         const listener: Listener = {
           service: 'pos',
           companyIds: [Number(business)],
           receive: event => send('orvanta.event', event, channel),
         }
-        joined.set(channel, listener)
         world.listeners.add(listener)
+        joined.set(channel, () => world.listeners.delete(listener))
       }
       send('pusher_internal:subscription_succeeded', {}, channel)
+      if (user !== undefined) this.onJoin(channel)
     }
 
     socket.on('message', (raw: RawData) => {
@@ -94,8 +110,11 @@ export const channelRoutes = (app: Hono<SignedInEnv>, world: World, channels: Ch
   const { posSite, posApiPath } = world.options
 
   app.get('/realtime', context => {
-    const businessId = context.get('business').id
-    const userId = context.get('account').id
+    const owner = context.get('owner')
+    const { businessId, userId } = owner
+    const own = channelOf(owner)
+    // A workspace tells of its changes itself; here it has only its people's assistant.
+    const business = owner.service === 'pos'
     return context.json(
       posData({
         protocol: 'pusher-v7',
@@ -105,11 +124,11 @@ export const channelRoutes = (app: Hono<SignedInEnv>, world: World, channels: Ch
         secure: true,
         path: '/app',
         auth_endpoint: `${posApiPath}/realtime/auth`,
-        channel: `private-business.${businessId}`,
-        event: 'orvanta.event',
+        channel: business ? `private-business.${businessId}` : own,
+        event: business ? 'orvanta.event' : 'vyn-ai.event',
         business_id: businessId,
         user_id: userId,
-        vyn_ai_channel: `private-business.${businessId}.user.${userId}`,
+        vyn_ai_channel: own,
         vyn_ai_event: 'vyn-ai.event',
       }),
     )
@@ -120,8 +139,9 @@ export const channelRoutes = (app: Hono<SignedInEnv>, world: World, channels: Ch
     const { socket_id, channel_name } = isRecord(body) ? body : {}
     if (typeof socket_id !== 'string' || !/^\d+\.\d+$/.test(socket_id))
       throw posInvalid({ socket_id: ['The socket id is invalid.'] })
-    const own = `private-business.${context.get('business').id}`
-    if (channel_name !== own && channel_name !== `${own}.user.${context.get('account').id}`)
+    const owner = context.get('owner')
+    const business = owner.service === 'pos' && channel_name === `private-business.${owner.businessId}`
+    if (typeof channel_name !== 'string' || !(business || channel_name === channelOf(owner)))
       throw posForbidden('This channel belongs to someone else.')
     return context.json(posData({ auth: channels.sign(socket_id, channel_name) }))
   })

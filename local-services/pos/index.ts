@@ -1,5 +1,6 @@
 import { Hono } from 'hono'
 import type { ContentfulStatusCode } from 'hono/utils/http-status'
+import { Assistant, assistantRoutes, channelOf, ownerIn } from '../assistant/index.ts'
 import { type PosEnv, PosError, posForbidden } from '../contract.ts'
 import type { World } from '../world.ts'
 import { accountRoutes } from './account.ts'
@@ -14,6 +15,7 @@ export interface Pos {
   sessions: PosSessions
   qr: QrSignIns
   channels: Channels
+  assistant: Assistant
 }
 
 export const posFailure = (code: string, message: string, details: unknown = null) => ({
@@ -26,6 +28,8 @@ export const createPos = (world: World): Pos => {
   const sessions = new PosSessions(world.lifetimes)
   const qr = new QrSignIns()
   const channels = new Channels()
+  const assistant = new Assistant(world, (...frame) => channels.publish(...frame))
+  channels.onJoin = channel => assistant.turns.resume(chat => channelOf(chat.owner) === channel)
 
   app.onError((failure, context) => {
     if (failure instanceof PosError) {
@@ -55,17 +59,25 @@ export const createPos = (world: World): Pos => {
     const account = world.account(session.person, 'pos')
     const business = account.companies[0]
     if (!business) throw posForbidden('This account has no business.')
+    const owner = ownerIn(world, session.person, session.siteUrl)
+    const named = context.req.header('x-business-id')
+    if (named !== undefined && named !== String(owner.businessId))
+      throw posForbidden('This session belongs to another business.')
     context.set('session', session)
+    context.set('owner', owner)
     context.set('account', account)
     context.set('business', business)
-    // What a workspace's assistant holds opens the assistant and its own end, but no business.
-    const own = context.req.path === `${world.options.posApiPath}/auth/logout`
+    // What a workspace's assistant holds opens the assistant, its frames and its own end, but no business.
+    const own = /^\/(auth\/logout$|vyn-ai\/|realtime(\/|$))/.test(
+      context.req.path.slice(world.options.posApiPath.length),
+    )
     if (session.kind === 'enterprise' && !own) throw posForbidden('This session is for the assistant only.')
     await next()
   })
   const once = idempotent()
   accountRoutes(signedIn, world, sessions, once)
   channelRoutes(signedIn, world, channels)
+  signedIn.route('/vyn-ai', assistantRoutes(assistant))
 
   const records = new Hono<PosEnv>()
   records.use(once)
@@ -73,5 +85,5 @@ export const createPos = (world: World): Pos => {
   signedIn.route('/', records)
   app.route(world.options.posApiPath, signedIn)
 
-  return { app, sessions, qr, channels }
+  return { app, sessions, qr, channels, assistant }
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { Owner } from '../assistant/index.ts'
 import { type PosEnv, PosError } from '../contract.ts'
 import type { Person } from '../people.ts'
 import { inSeconds, newSecret } from '../secrets.ts'
@@ -16,12 +17,14 @@ export interface PosSession {
   accessExpires: number
   refresh: string
   refreshExpires: number
+  /** The workspace that vouched for it; empty for a native session. */
+  siteUrl: string
   /** Until when the person's identity counts as confirmed. */
   confirmedUntil: number
 }
 
 export interface SignedInEnv {
-  Variables: PosEnv['Variables'] & { session: PosSession }
+  Variables: PosEnv['Variables'] & { session: PosSession; owner: Owner }
 }
 
 export interface TokenAnswer {
@@ -43,7 +46,13 @@ export class PosSessions {
 
   constructor(private readonly lifetimes: Lifetimes) {}
 
-  open(person: Person, deviceUuid: string, kind: PosSession['kind'] = 'native', confirmedFor = 0): TokenAnswer {
+  open(
+    person: Person,
+    deviceUuid: string,
+    kind: PosSession['kind'] = 'native',
+    confirmedFor = 0,
+    siteUrl = '',
+  ): TokenAnswer {
     if (this.removed.has(person)) throw new PosError(403, 'ACCOUNT_DELETED', 'This account was deleted.')
     const deviceId = this.devices.get(deviceUuid) ?? randomUUID()
     this.devices.set(deviceUuid, deviceId)
@@ -57,6 +66,7 @@ export class PosSessions {
       accessExpires: 0,
       refresh: '',
       refreshExpires: 0,
+      siteUrl,
       confirmedUntil: inSeconds(confirmedFor),
     }
     this.all.set(session.id, session)

@@ -127,7 +127,10 @@ export const signInRoutes = (api: Hono, site: Hono, world: World, sessions: PosS
     const person = assertion && world.find(assertion.email)
     if (assertion?.deviceUuid !== deviceUuid || !person)
       throw new PosError(401, 'ENTERPRISE_ASSERTION_INVALID', 'The workspace could not be verified.')
-    return context.json(posData({ tokens: sessions.open(person, deviceUuid, 'enterprise') }))
+    const { administrator } = world.lifetimes
+    return context.json(
+      posData({ tokens: sessions.open(person, deviceUuid, 'enterprise', administrator, assertion.siteUrl) }),
+    )
   })
 
   api.post('/auth/refresh', async context => {

@@ -1,0 +1,291 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { WebSocket } from 'ws'
+import { type BusinessWithBook, createBusiness, dashboardFigures } from '../business/index.ts'
+import { type Services, startServices } from '../index.ts'
+
+const origin = 'https://pos.vyn.test'
+const api = `${origin}/mobile-app/v1`
+const site = 'https://acme.enterprise.vyn.test'
+const today = '2026-03-12'
+const device = {
+  device_uuid: randomUUID(),
+  device_name: 'Orvanta · desk',
+  platform: 'linux',
+  app_version: '1.0.0',
+  os_version: '6.1',
+}
+
+let services: Services
+let business: BusinessWithBook
+let unroute: () => void
+const open: WebSocket[] = []
+
+beforeAll(async () => {
+  services = await startServices({
+    today,
+    createBusiness: options => {
+      business = createBusiness(options)
+      return business
+    },
+  })
+  unroute = services.route()
+})
+afterAll(async () => {
+  unroute()
+  await services.stop()
+})
+beforeEach(() => {
+  for (const socket of open.splice(0)) socket.terminate()
+  services.switches.reset()
+  services.switches.setAssistant({ pace: 0 })
+})
+
+// biome-ignore lint/suspicious/noExplicitAny: answers are compared field by field
+type Json = any
+
+const tokensOf = async (path: string, body: unknown): Promise<Json> => {
+  const response = await fetch(`${api}${path}`, { method: 'POST', body: JSON.stringify(body) })
+  return (await response.json()).data.tokens
+}
+
+const workspaceTokens = async (): Promise<Json> => {
+  const method = `${site}/api/method`
+  const login = await fetch(`${method}/login`, {
+    method: 'POST',
+    body: new URLSearchParams({ usr: 'mara@acme.test', pwd: services.password }),
+  })
+  const cookie = login.headers.getSetCookie().find(one => one.startsWith('sid=')) ?? ''
+  const post = async (name: string, body: unknown, headers: Record<string, string>) => {
+    const options = { method: 'POST', headers: { 'content-type': 'application/json', ...headers } }
+    const response = await fetch(`${method}/orvanta.desktop_api.${name}`, { ...options, body: JSON.stringify(body) })
+    return (await response.json()).message
+  }
+  const { token } = await post('register_device', { device: { ...device, app: 'orvanta-desktop' } }, { cookie })
+  const { assertion } = await post('create_vyn_ai_exchange', {}, { authorization: `Bearer ${token}` })
+  return tokensOf('/auth/enterprise/exchange', { assertion, device })
+}
+
+/** One signed-in device, with every frame of its person's own channel. */
+class Desk {
+  readonly frames: { event: string; data: Json }[] = []
+
+  constructor(private readonly tokens: Json) {}
+
+  static async of(who = 'mara'): Promise<Desk> {
+    return new Desk(await tokensOf('/auth/login', { identifier: who, password: services.password, device }))
+  }
+
+  async call(method: string, path: string, body?: unknown, key: string = randomUUID()) {
+    const { tokens } = this
+    const form = body instanceof FormData
+    const response = await fetch(`${api}${path}`, {
+      method,
+      headers: {
+        accept: 'application/json',
+        authorization: `Bearer ${tokens.access_token}`,
+        'x-mobile-session-id': tokens.session_id,
+        'x-device-id': tokens.device_id,
+        ...(method === 'GET' ? {} : { 'idempotency-key': key }),
+        ...(form || body === undefined ? {} : { 'content-type': 'application/json' }),
+      },
+      body: form || body === undefined ? (body as FormData | undefined) : JSON.stringify(body),
+    })
+    const answer: Json = await response.json()
+    return { status: response.status, data: answer.data, error: answer.error }
+  }
+
+  get = async (path: string): Promise<Json> => (await this.call('GET', `/vyn-ai${path}`)).data
+
+  send(body: string, further: Record<string, unknown> = {}, key: string = randomUUID()) {
+    const message = { body, client_token: key, permission_mode: 'auto', ...further }
+    return this.call('POST', '/vyn-ai/chats/messages', message, key)
+  }
+
+  /** Sends, and waits for what the assistant says to it. */
+  async ask(body: string, further: Record<string, unknown> = {}): Promise<Json> {
+    const { data } = await this.send(body, further)
+    const { messages } = await this.settled(data.chat_id, data.message_id)
+    return { chat: data.chat_id, ...messages[0] }
+  }
+
+  async settled(chat: number, after = 0): Promise<Json> {
+    let page: Json
+    await expect
+      .poll(async () => {
+        page = await this.get(`/chats/${chat}?after=${after}`)
+        return page.chat.working
+      })
+      .toBe(false)
+    return page
+  }
+
+  async connect(): Promise<Json> {
+    const { data } = await this.call('GET', '/realtime')
+    const socket = new WebSocket(`wss://${data.host}/app/${data.app_key}?protocol=7`)
+    open.push(socket)
+    await new Promise<void>((resolve, reject) => {
+      socket.on('error', reject)
+      socket.on('message', async raw => {
+        const frame = JSON.parse(String(raw))
+        const content = JSON.parse(frame.data)
+        if (frame.event === 'pusher:connection_established') {
+          const wanted = { socket_id: content.socket_id, channel_name: data.vyn_ai_channel }
+          const { auth } = (await this.call('POST', '/realtime/auth', wanted)).data
+          const subscribe = { event: 'pusher:subscribe', data: { channel: data.vyn_ai_channel, auth } }
+          socket.send(JSON.stringify(subscribe))
+        } else if (frame.event === 'pusher_internal:subscription_succeeded') resolve()
+        else this.frames.push({ event: frame.event, data: content })
+      })
+    })
+    return data
+  }
+
+  of = (event: string): Json[] => this.frames.filter(frame => frame.event === event).map(frame => frame.data)
+}
+
+it('answers with the figures of the books, told by numbered events and a stream', async () => {
+  const desk = await Desk.of()
+  await desk.connect()
+  const reply = await desk.ask('What profit did we make in February?')
+  const { netProfit } = dashboardFigures(business, { from: '2026-02-01', to: '2026-02-28' })
+  expect(reply.body).toContain(`**AED ${netProfit.toLocaleString('en-US', { minimumFractionDigits: 2 })}**`)
+
+  await expect.poll(() => desk.of('vyn-ai.event').at(-1)?.type).toBe('completed')
+  const events = desk.of('vyn-ai.event')
+  expect(events.map(({ version }) => version)).toEqual(events.map((_, at) => at + 1))
+  expect(events.slice(0, 4).map(({ type }) => type)).toEqual(['queued', 'claimed', 'started', 'progress'])
+  const stream = desk.of('vyn-ai.stream')
+  expect(stream.map(({ sequence }) => sequence)).toEqual(stream.map((_, at) => at + 1))
+  expect([stream[0].kind, stream.at(-1).kind]).toEqual(['reset', 'end'])
+  const written = stream.filter(({ kind }) => kind === 'answer_delta').map(({ text }) => text)
+  expect(written.join('')).toBe(reply.body)
+  expect(stream.at(-1).activity_snapshot).toEqual(reply.activity_snapshot)
+})
+
+it('takes a send once, however often it comes', async () => {
+  const desk = await Desk.of()
+  const key = randomUUID()
+  services.switches.fault({ path: '/vyn-ai/chats/messages', drop: 'after' })
+  await expect(desk.send('How are sales?', {}, key)).rejects.toThrow()
+  const { data } = await desk.send('How are sales?', {}, key)
+  expect((await desk.send('How are sales?', {}, key)).data).toEqual(data)
+  expect((await desk.send('And expenses?', {}, key)).error.code).toBe('IDEMPOTENCY_KEY_REUSED')
+  const { messages } = await desk.settled(data.chat_id)
+  expect(messages.map(({ role }: Json) => role)).toEqual(['owner', 'vyn'])
+  expect((await desk.get('/chats')).chats.filter(({ title }: Json) => title === 'How are sales?')).toHaveLength(1)
+})
+
+describe('a draft invoice', () => {
+  const drafted = () => business.book.sales.filter(({ remarks }) => remarks === 'Drafted by Vyn AI')
+
+  it('is asked about until it is clear, and goes again with its reply', async () => {
+    const desk = await Desk.of()
+    const names = business.book.contacts.filter(({ kind, companyId }) => kind === 'customer' && companyId === 1)
+    const first = names.map(({ displayName }) => displayName.split(' ')[0] ?? '')
+    const shared = first.find((name, at) => first.indexOf(name) !== at) ?? ''
+    const { chat, question } = await desk.ask(`Draft an invoice for ${shared}: 3 milk pans`)
+    expect(question.options.length).toBeGreaterThan(1)
+    const [{ label }] = question.options
+    const reply = await desk.ask(label, { chat_id: chat })
+    expect(reply.body).toContain(label)
+    expect(drafted()).toMatchObject([{ draft: true, lines: [{ quantity: 3 }] }])
+
+    const retry = { mode: 'rollback_and_retry', guidance: 'Only 2 of them' }
+    const { data } = await desk.call('POST', `/vyn-ai/chats/${chat}/messages/${reply.id}/retry`, retry)
+    expect(data).toMatchObject({ chat_id: chat, superseded: 1 })
+    await desk.settled(chat)
+    expect(drafted()).toHaveLength(1)
+    expect(drafted()[0]?.key).not.toBe(reply.body.match(/SINV-[\d-]+/)[0])
+  })
+
+  it.each([
+    ['mara', 'read-only', 'Read Only'],
+    ['tomas', 'auto', 'drafted'],
+  ])('for %s in %s', async (who, permission_mode, said) => {
+    const desk = await Desk.of(who)
+    const customer = business.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
+    const reply = await desk.ask(`Draft an invoice for ${customer?.displayName} with a milk pan`, { permission_mode })
+    expect(reply.body).toContain(said)
+    expect(drafted()).toHaveLength(permission_mode === 'auto' ? 1 : 0)
+  })
+})
+
+it('serves a workspace under an identity of its own, and keeps its chats apart', async () => {
+  const [desk, pos] = [new Desk(await workspaceTokens()), await Desk.of()]
+  const found = await desk.connect()
+  expect(found).toMatchObject({ event: 'vyn-ai.event', channel: found.vyn_ai_channel })
+  expect(found.business_id).not.toBe((await pos.connect()).business_id)
+  const customer = business.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
+  const reply = await desk.ask(`Draft an invoice for ${customer?.displayName}: 1 milk pan`)
+  expect(reply.document_work.documents).toMatchObject([{ doctype: 'Sales Invoice' }])
+  const { completions } = await desk.get('/document-work/completions?after=0')
+  expect(completions).toMatchObject([{ chat_id: reply.chat, document_work: reply.document_work }])
+  expect((await pos.call('GET', `/vyn-ai/chats/${reply.chat}`)).status).toBe(404)
+  expect(pos.of('vyn-ai.event')).toEqual([])
+})
+
+it('stops at once and takes up what comes next', async () => {
+  const desk = await Desk.of()
+  services.switches.setAssistant({ working: false })
+  const { data } = await desk.send('How are sales?')
+  await desk.send('And expenses?', { chat_id: data.chat_id })
+  const stopped = await desk.call('POST', `/vyn-ai/chats/${data.chat_id}/cancel`)
+  expect(stopped.data.chat).toMatchObject({ id: data.chat_id, status: 'cancelled' })
+  services.switches.setAssistant({ working: true })
+  const reply = await desk.ask('What did we spend this month?', { chat_id: data.chat_id })
+  expect(reply.body).toContain('We spent')
+  const { messages } = await desk.get(`/chats/${data.chat_id}`)
+  expect(messages.map(({ role }: Json) => role)).toEqual(['owner', 'owner', 'system', 'owner', 'vyn'])
+})
+
+it('loses, repeats and withholds as the switches say, while the replay stays whole', async () => {
+  const desk = await Desk.of()
+  await desk.connect()
+  services.switches.setAssistant({ loseEvents: 2, repeatEvents: 1 })
+  const { chat } = await desk.ask('How are sales?')
+  await expect.poll(() => desk.of('vyn-ai.event').at(-1)?.type).toBe('completed')
+  const versions = desk.of('vyn-ai.event').map(({ version }) => version)
+  expect(versions.slice(0, 3)).toEqual([3, 3, 4])
+  const replay = await desk.get(`/chats/${chat}/events?after_version=1&limit=2`)
+  expect(replay).toMatchObject({ next_after_version: 3, has_more: true, events: [{ version: 2 }, { version: 3 }] })
+
+  services.switches.setAssistant({ replayReset: 'history_unavailable' })
+  const reset = await desk.get(`/chats/${chat}/events?after_version=1`)
+  const current = versions.at(-1)
+  expect(reset).toMatchObject({ events: [], next_after_version: current, snapshot: { version: current } })
+
+  services.switches.setAssistant({ transcriptLag: 60_000 })
+  expect(await desk.get(`/chats/${chat}`)).toMatchObject({ chat: { event_version: 0 }, messages: [] })
+  expect(services.switches.pushToAssistant('mara', 'vyn-ai.event', { any: 'frame' })).toBe(1)
+  await expect.poll(() => desk.of('vyn-ai.event').at(-1)).toEqual({ any: 'frame' })
+})
+
+it('keeps files as they were given', async () => {
+  const desk = await Desk.of()
+  const form = new FormData()
+  form.set('file', new File(['a,b\n1,2\n'], 'figures.csv', { type: 'text/csv' }))
+  const { attachment } = (await desk.call('POST', '/vyn-ai/attachments', form)).data
+  expect(attachment).toMatchObject({ name: 'figures.csv', mime_type: 'text/csv', size: 8 })
+  expect(attachment.sha256).toBe(createHash('sha256').update('a,b\n1,2\n').digest('hex'))
+  const { project } = (await desk.call('POST', '/vyn-ai/projects', { name: 'Audit' })).data
+  const files = `/vyn-ai/projects/${project.id}/files`
+  const { file } = (await desk.call('POST', files, { attachment_id: attachment.id })).data
+  expect((await desk.get(`/projects/${project.id}/files`)).files).toEqual([file])
+  const others = await Desk.of('tomas')
+  expect((await others.call('GET', files)).status).toBe(404)
+})
+
+it('watches for a payment until it has arrived', async () => {
+  const desk = await Desk.of()
+  const { book } = business
+  const sale = book.sales.find(one => one.companyId === 1 && !one.draft && one.paid < one.total)
+  const { chat } = await desk.ask(`Tell me when ${book.contactName(sale?.customerId ?? 0)} has paid`)
+  services.switches.checkJobs()
+  expect((await desk.get('/jobs?status=active')).jobs).toMatchObject([{ chat_id: chat, checks: 1 }])
+  for (const one of book.sales.filter(({ customerId }) => customerId === sale?.customerId))
+    services.switches.change('invoices', one.key, { paid: one.total })
+  services.switches.checkJobs()
+  const { messages } = await desk.get(`/chats/${chat}`)
+  expect(messages.at(-1)).toMatchObject({ role: 'vyn', job: { status: 'finished' } })
+})

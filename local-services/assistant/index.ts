@@ -1,0 +1,203 @@
+// The assistant's service, below the POS API at /vyn-ai. Its answers are real: skills compute them from the business.
+//
+// Tests sign in as usual and write to POST /vyn-ai/chats/messages, or let `switches.say('mara', 'Who owes us money?')`
+// do it as from another device. Answers come as frames on the person's live channel and stand in the transcript.
+//
+//   switches.setAssistant({ pace: 0 })                            // answers at once
+//   switches.setAssistant({ working: false })                     // requests stay in the queue until it is true
+//   switches.setAssistant({ loseEvents: 2 })                      // a gap that only a replay closes; also repeatEvents
+//   switches.setAssistant({ replayReset: 'history_unavailable' }) // the next replay gives the chat's state instead
+//   switches.setAssistant({ transcriptLag: 500 })                 // the transcript is behind the events
+//   switches.setAssistant({ nextTurn: { failure: 'tool_timeout' } })
+//   switches.fault({ path: '/vyn-ai/chats/messages', drop: 'after' })          // accepted, but nobody hears of it
+//   switches.fault({ path: '/vyn-ai/chats', status: 403, code: 'DEVICE_MISMATCH' })
+//   switches.pushToAssistant('mara', 'vyn-ai.event', frame)       // any frame, sound or not
+//   switches.breakLiveConnections()
+//   switches.requests()                                           // with idempotency keys and times
+//
+// A new skill is a file in skills/ and a line in skills/index.ts; further routes are a file in routes/ and a line below.
+
+import { type Context, Hono, type MiddlewareHandler } from 'hono'
+import { PosError, posNotFound } from '../contract.ts'
+import { idempotent } from '../pos/idempotency.ts'
+import type { SignedInEnv } from '../pos/sessions.ts'
+import type { World } from '../world.ts'
+import { prepareChats } from './beginning.ts'
+import { Chats, now, type Publish, sameOwner } from './chats.ts'
+import { Jobs } from './jobs.ts'
+import {
+  type Attachment,
+  type Chat,
+  channelOf,
+  type Message,
+  type Owner,
+  type PermissionMode,
+  type Preferences,
+  type Project,
+  type ProjectFile,
+  permissionModes,
+} from './records.ts'
+import { chatRoutes } from './routes/chats.ts'
+import { invalid } from './routes/common.ts'
+import { documentWorkRoutes } from './routes/document-work.ts'
+import { fileRoutes, projectRoutes } from './routes/files.ts'
+import { jobRoutes } from './routes/jobs.ts'
+import { preferenceRoutes } from './routes/preferences.ts'
+import { turnRoutes } from './routes/turns.ts'
+import { Turns } from './turns.ts'
+import { executionView } from './views.ts'
+
+export { ownerIn, ownersOf } from './owners.ts'
+export type { Owner } from './records.ts'
+export { channelOf } from './records.ts'
+
+export class Assistant {
+  readonly attachments = new Map<string, Attachment>()
+  readonly projects = new Map<number, Project>()
+  readonly chats: Chats
+  readonly jobs: Jobs
+  readonly turns: Turns
+  private readonly wishes = new Map<string, Preferences>()
+  private readonly ready = new Map<string, Promise<void>>()
+  private last = 20
+
+  constructor(
+    readonly world: World,
+    publish: Publish,
+  ) {
+    this.chats = new Chats(publish, this.conditions)
+    this.jobs = new Jobs(this.chats, this.conditions)
+    this.turns = new Turns(world, this, publish)
+  }
+
+  get conditions() {
+    return this.world.assistant
+  }
+
+  /** Everybody finds a few chats at first. */
+  prepare(owner: Owner): Promise<void> {
+    const key = channelOf(owner)
+    const prepared = this.ready.get(key) ?? prepareChats(this, owner)
+    this.ready.set(key, prepared)
+    return prepared
+  }
+
+  /** Keeps an owner's message and begins to work on it. */
+  say(
+    owner: Owner,
+    chat: Chat | null,
+    body: string,
+    mode: PermissionMode = 'auto',
+    given: Partial<Message> = {},
+    title = '',
+    projectId?: unknown,
+  ) {
+    const project = projectId === undefined ? null : this.project(owner, projectId).id
+    const place = chat ?? this.chats.create(owner, title || titleOf(body), mode, project)
+    place.mode = mode
+    const message = this.chats.say(place, 'owner', body, { ...given, mode })
+    const execution = this.chats.enqueue(message)
+    this.turns.begin(place, execution)
+    return {
+      chat_id: place.id,
+      message_id: message.id,
+      permission_mode: mode,
+      ...executionView({ ...place, execution }),
+    }
+  }
+
+  attachment(owner: Owner, id: string): Attachment | undefined {
+    const attachment = this.attachments.get(id.toLowerCase())
+    return attachment && sameOwner(attachment.owner, owner) ? attachment : undefined
+  }
+
+  project(owner: Owner, id: unknown): Project {
+    const project = typeof id === 'number' ? this.projects.get(id) : undefined
+    if (!project || !sameOwner(project.owner, owner)) throw posNotFound('project')
+    return project
+  }
+
+  projectsOf(owner: Owner): Project[] {
+    return [...this.projects.values()].filter(project => sameOwner(project.owner, owner))
+  }
+
+  newProject(owner: Owner, name: string, description = '', instructions = ''): Project {
+    const at = now()
+    const project = { id: ++this.last, owner, name, description, instructions, files: [], createdAt: at, updatedAt: at }
+    this.projects.set(project.id, project)
+    return project
+  }
+
+  addFile(project: Project, attachment: Attachment): ProjectFile {
+    const file = { id: String(++this.last), attachment, at: now() }
+    project.files.push(file)
+    project.updatedAt = file.at
+    return file
+  }
+
+  preferences(owner: Owner): Preferences {
+    const key = channelOf(owner)
+    const preferences = this.wishes.get(key) ?? {
+      standing_prompt: '',
+      persona: 'general',
+      read_aloud_mode: 'summary',
+      show_token_usage: true,
+    }
+    this.wishes.set(key, preferences)
+    return preferences
+  }
+
+  /** Developer Mode is for a workspace's administrators. */
+  mayDevelop({ person, service }: Owner): boolean {
+    return service === 'erpnext' && this.world.account(person, service).roles.includes('System Manager')
+  }
+
+  /** The mode that a message asks for, if its sender may use it now. */
+  mode(context: Context<SignedInEnv>, asked: unknown): PermissionMode {
+    const mode = permissionModes.find(one => one === asked)
+    if (!mode) throw invalid('permission_mode', 'The permission mode is invalid.')
+    if (mode !== 'developer-mode') return mode
+    if (!this.mayDevelop(context.get('owner'))) throw invalid('permission_mode', 'Developer Mode is not available.')
+    if (context.get('session').confirmedUntil > Date.now()) return mode
+    throw new PosError(
+      422,
+      'ENTERPRISE_ASSERTION_STALE',
+      'Developer Mode needs a fresh Enterprise administrator assertion.',
+    )
+  }
+
+  end(): void {
+    this.turns.end()
+    this.jobs.end()
+  }
+}
+
+const titleOf = (body: string): string => {
+  const line = body.trim().split('\n')[0] ?? ''
+  return line.length > 60 ? `${line.slice(0, 57).trimEnd()}…` : line || 'New chat'
+}
+
+const asksForJson: MiddlewareHandler = async (context, next) => {
+  if (!context.req.header('accept')?.includes('application/json'))
+    throw new PosError(406, 'NOT_ACCEPTABLE', 'The assistant answers in JSON.')
+  await next()
+}
+
+export const assistantRoutes = (assistant: Assistant): Hono<SignedInEnv> => {
+  const app = new Hono<SignedInEnv>()
+  const { posApiPath } = assistant.world.options
+  app.use(asksForJson)
+  app.use(idempotent())
+  app.use(async (context, next) => {
+    await assistant.prepare(context.get('owner'))
+    await next()
+  })
+  chatRoutes(app, assistant, posApiPath)
+  turnRoutes(app, assistant)
+  jobRoutes(app, assistant)
+  fileRoutes(app, assistant, posApiPath)
+  projectRoutes(app, assistant)
+  preferenceRoutes(app, assistant)
+  documentWorkRoutes(app, assistant)
+  return app
+}

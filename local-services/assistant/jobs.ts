@@ -1,0 +1,95 @@
+// Work that the assistant comes back to until it is done.
+
+import type { AssistantConditions } from '../switches.ts'
+import { type Chats, now, sameOwner } from './chats.ts'
+import type { Chat, Job, Owner } from './records.ts'
+import type { Watch } from './skill.ts'
+import { jobView } from './views.ts'
+
+const SECONDS = { speech: 2, watch: 300 } as const
+const DAYS = 30
+
+const later = (seconds: number): string => new Date(Date.now() + seconds * 1000).toISOString()
+
+export class Jobs {
+  private readonly all: Job[] = []
+  private readonly timers = new Map<Job, NodeJS.Timeout>()
+
+  constructor(
+    private readonly chats: Chats,
+    private readonly conditions: AssistantConditions,
+  ) {}
+
+  of(owner: Owner): Job[] {
+    return this.all.filter(job => sameOwner(job.chat.owner, owner)).toReversed()
+  }
+
+  start(chat: Chat, kind: keyof typeof SECONDS, watch: Watch, at = now()): Job {
+    const job: Job = {
+      id: 70 + this.all.length,
+      chat,
+      ...watch,
+      status: 'waiting',
+      kind,
+      checks: 0,
+      intervalSeconds: SECONDS[kind],
+      lastCheckedAt: null,
+      nextCheckAt: later(SECONDS[kind]),
+      expiresAt: later(DAYS * 24 * 60 * 60),
+      finishedAt: null,
+      result: null,
+      createdAt: at,
+      updatedAt: at,
+    }
+    this.all.push(job)
+    this.tell(job)
+    this.plan(job)
+    return job
+  }
+
+  cancel(job: Job): void {
+    if (job.status === 'waiting') this.finish(job, 'cancelled', null)
+  }
+
+  /** Looks after every job at once instead of when its time has come. */
+  checkAll(): void {
+    for (const job of this.all) if (job.status === 'waiting') this.check(job)
+  }
+
+  end(): void {
+    for (const timer of this.timers.values()) clearTimeout(timer)
+  }
+
+  private plan(job: Job): void {
+    const wait = job.intervalSeconds * 1000 * (job.kind === 'speech' ? this.conditions.pace : 1)
+    this.timers.set(job, setTimeout(() => this.check(job), wait).unref())
+  }
+
+  private check(job: Job): void {
+    clearTimeout(this.timers.get(job))
+    job.checks++
+    job.lastCheckedAt = now()
+    const result = job.check()
+    if (result !== null) {
+      this.finish(job, 'finished', result)
+      return
+    }
+    job.nextCheckAt = later(job.intervalSeconds)
+    job.updatedAt = now()
+    this.tell(job)
+    this.plan(job)
+  }
+
+  private finish(job: Job, status: Job['status'], result: string | null): void {
+    clearTimeout(this.timers.get(job))
+    const at = now()
+    Object.assign(job, { status, result, finishedAt: at, updatedAt: at, nextCheckAt: null })
+    if (result !== null && job.kind === 'watch')
+      this.chats.say(job.chat, 'vyn', result, { extras: { job: { id: job.id, title: job.title, status } } })
+    this.tell(job)
+  }
+
+  private tell(job: Job): void {
+    this.chats.record(job.chat, 'job', { job: jobView(job) })
+  }
+}

@@ -1,0 +1,79 @@
+// Finds the record that a phrase names, and asks when it could be several.
+
+import type { Contact } from '../business/records.ts'
+import type { Task } from './skill.ts'
+
+const OPTIONS = 8
+
+const wordsOf = (text: string): string[] =>
+  text
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .match(/[\p{L}\p{N}]+/gu) ?? []
+
+/** "pans" is a pan, "knives" are a knife. */
+const stem = (word: string): string => word.replace(/(ves|fe)$/, 'f').replace(/([^s])s$/, '$1')
+
+const sameWords = (name: readonly string[], wanted: readonly string[]): boolean =>
+  name.length === wanted.length && wanted.every((each, at) => stem(name[at] ?? '') === stem(each))
+
+/** Those whose names hold every word of the phrase; a name that is the phrase itself stands alone. */
+export const matching = <T>(all: readonly T[], phrase: string, nameOf: (one: T) => string): T[] => {
+  const wanted = wordsOf(phrase)
+  if (wanted.length === 0) return []
+  const exact = all.find(one => sameWords(wordsOf(nameOf(one)), wanted))
+  if (exact) return [exact]
+  return all.filter(one => {
+    const words = wordsOf(nameOf(one))
+    return wanted.every(each => words.some(word => word.startsWith(stem(each))))
+  })
+}
+
+/** The longest beginning of the text that names something, and what follows it. */
+export const leading = <T>(
+  all: readonly T[],
+  text: string,
+  nameOf: (one: T) => string,
+): { found: T[]; rest: string } => {
+  const parts = [...text.matchAll(/\S+/g)]
+  for (let length = Math.min(parts.length, 6); length > 0; length--) {
+    const last = parts[length - 1]
+    const end = (last?.index ?? 0) + (last?.[0].length ?? 0)
+    const found = matching(all, text.slice(0, end), nameOf)
+    if (found.length > 0) return { found, rest: text.slice(end) }
+  }
+  return { found: [], rest: text }
+}
+
+export const customersOf = ({ book, companies }: Task): Contact[] =>
+  book.contacts.filter(
+    one =>
+      one.kind === 'customer' &&
+      !one.archived &&
+      (one.companyId === null || companies.some(company => company.id === one.companyId)),
+  )
+
+/** Asks until one customer is meant. */
+export const chooseCustomer = (task: Task, candidates: readonly Contact[], phrase: string): Contact => {
+  const all = customersOf(task)
+  let left = candidates
+  let wanted = phrase.replace(/[\s:,.!?]+$/, '')
+  for (;;) {
+    const [only] = left
+    if (only && left.length === 1) return only
+    const prompt = only ? `Which “${wanted}” do you mean?` : `I found no customer “${wanted}”. Who is it for?`
+    const offered = only ? left : all
+    wanted = task
+      .ask({
+        prompt: prompt.slice(0, 600),
+        options: offered.slice(0, OPTIONS).map(one => ({
+          label: one.displayName.slice(0, 120),
+          description: [one.address.city, one.email].filter(Boolean).join(' · ').slice(0, 240) || undefined,
+        })),
+        custom: 'Another customer’s name',
+      })
+      .trim()
+    left = matching(all, wanted, one => one.displayName)
+  }
+}

@@ -1,0 +1,75 @@
+// Finds the skill for a request and lets it answer.
+
+import type { BusinessWithBook } from '../business/index.ts'
+import { type Account, may } from '../contract.ts'
+import type { Chat, Execution } from './records.ts'
+import { type Asked, type Failure, type Question, type Reply, type Skill, type Task, Unanswered } from './skill.ts'
+import { refuse, skills } from './skills/index.ts'
+
+export interface Answer extends Reply {
+  question?: Question
+  asked?: Asked
+}
+
+const questionBody = ({ prompt }: Question): Answer => ({ body: prompt, whole: true })
+
+const denied = (skill: Skill, account: Account): Answer => {
+  const what = skill.name[0]?.toLowerCase() + skill.name.slice(1)
+  const failure: Failure = {
+    code: 'permission_denied',
+    category: 'permission',
+    step_label: `Read what is needed for ${what}`,
+    public_reason: 'Your account may not see these records.',
+    confirmed_state: 'No record was changed.',
+    next_action: {
+      kind: 'permission',
+      text: 'Ask an administrator for access, then try again.',
+      permission: { doctype: skill.records, perm: 'read', user: account.email },
+    },
+  }
+  return { body: 'I can’t answer that: your account may not see these records.', failure }
+}
+
+/** The request that the message belongs to: the one it answers a question of, or itself. */
+const requestOf = (chat: Chat, { message, guidance }: Execution): { skill: Skill | undefined; asked: Asked } => {
+  const text = `${message.body}\n${guidance}`.trim()
+  const fitting = skills.find(skill => skill.fits(text))
+  const before = chat.messages.findLast(one => one.id < message.id && one.role === 'vyn' && one.supersededAt === null)
+  const open = before?.asked
+  const chosen = open?.options.some(option => message.body === option || message.body.split(', ').includes(option))
+  if (open && (chosen || !fitting)) {
+    const skill = skills.find(one => one.slug === open.skill)
+    return { skill, asked: { ...open, answers: [...open.answers, message.body] } }
+  }
+  return { skill: fitting, asked: { skill: fitting?.slug ?? '', text, answers: [], options: [] } }
+}
+
+export const respond = async (
+  chat: Chat,
+  execution: Execution,
+  account: Account,
+  business: Partial<BusinessWithBook>,
+  tools: Pick<Task, 'step' | 'watch'>,
+): Promise<Answer> => {
+  const { book } = business
+  const { skill, asked } = requestOf(chat, execution)
+  if (!book || !skill) return refuse(execution.message)
+  if (skill.needs.length > 0 && !may(account, ...skill.needs)) return denied(skill, account)
+
+  const answers = [...asked.answers]
+  const ask = (question: Question): string => {
+    const answer = answers.shift()
+    if (answer === undefined) throw new Unanswered(question)
+    return answer
+  }
+  const { mode, attachments } = execution.message
+  const companies = account.companies.map(company => book.company(company.id))
+  try {
+    return await skill.answer({ ...tools, text: asked.text, book, account, companies, mode, attachments, ask })
+  } catch (failure) {
+    if (!(failure instanceof Unanswered)) throw failure
+    const { question } = failure
+    const options = question.options.map(option => option.label)
+    return { ...questionBody(question), question, asked: { ...asked, options } }
+  }
+}

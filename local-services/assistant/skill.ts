@@ -1,0 +1,93 @@
+// A skill answers one kind of request. Each has a file of its own in skills/ and a place in skills/index.ts.
+
+import type { Book } from '../business/book.ts'
+import type { CompanyBook } from '../business/records.ts'
+import type { Account, Permission } from '../contract.ts'
+import type { Activity, Attachment, PermissionMode } from './records.ts'
+
+export interface Question {
+  prompt: string
+  options: { label: string; description?: string }[]
+  /** Several options may be chosen; the answer joins them by ", ". */
+  multi?: boolean
+  /** Lets the owner answer in their own words; says what they could write. */
+  custom?: string
+}
+
+/** A request that waits for an answer, and the answers it has. */
+export interface Asked {
+  skill: string
+  text: string
+  answers: string[]
+  options: string[]
+}
+
+export interface Failure {
+  code: string
+  category: 'safety_gate' | 'site_error' | 'permission' | 'approval' | 'budget' | 'system'
+  step_label: string
+  public_reason: string
+  confirmed_state: string
+  next_action: Record<string, unknown> | null
+}
+
+/** A document of the workspace that the assistant prepared. */
+export interface PreparedDocument {
+  doctype: string
+  name: string
+  company: string
+  modified: string
+}
+
+export interface Reply {
+  /** Markdown: paragraphs, tables, lists, emphasis. */
+  body: string
+  failure?: Failure
+  documents?: PreparedDocument[]
+  undo?: () => void
+  /** Stays whole also for those who want short answers. */
+  whole?: boolean
+}
+
+/** Something to look after until there is a result. */
+export interface Watch {
+  title: string
+  detail: string
+  check(): string | null
+}
+
+/** One request, with all that a skill may use. */
+export interface Task {
+  text: string
+  book: Book
+  account: Account
+  companies: readonly CompanyBook[]
+  mode: PermissionMode
+  attachments: readonly Attachment[]
+  /** Does a piece of the work and reports it. The facts are shown beside the label, at most three. */
+  step<T>(kind: Activity['kind'], label: string, work: () => T, facts?: (result: T) => string[]): Promise<T>
+  /** The owner's answer. Until it is there the turn ends here, and later the skill starts anew with the answer. */
+  ask(question: Question): string
+  watch(watch: Watch): void
+}
+
+export interface Skill {
+  slug: string
+  name: string
+  blurb: string
+  /** What the owner could say. */
+  prompt: string
+  fits(text: string): boolean
+  /** One of these must be granted, at whichever service the owner is. */
+  needs: readonly Permission[]
+  /** The workspace's name of the records that it reads. */
+  records: string
+  answer(task: Task): Promise<Reply>
+}
+
+/** Thrown by `ask` as long as there is no answer. */
+export class Unanswered extends Error {
+  constructor(readonly question: Question) {
+    super(question.prompt)
+  }
+}

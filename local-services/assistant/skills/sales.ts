@@ -1,0 +1,46 @@
+import { figuresOf, previousScope, ranked, sumBy } from '../../business/figures.ts'
+import { eachCompany } from '../inquiry.ts'
+import type { Skill } from '../skill.ts'
+import { compared, count, table } from '../writing.ts'
+
+export const sales: Skill = {
+  slug: 'sales',
+  name: 'Sales at a glance',
+  blurb: 'How much was sold, where, and how it compares.',
+  prompt: 'How are our sales this month?',
+  needs: ['sell.view', 'invoice.view', 'direct_sell.view', 'sales'],
+  records: 'Sales Invoice',
+  fits: text => /\b(sales|sold|sell|selling|revenue|turnover|takings)\b/i.test(text),
+  answer: task =>
+    eachCompany(task, async ({ period, scope, money }) => {
+      const { book } = task
+      const figures = await task.step(
+        'records',
+        `Read the sales invoices of ${period.from} to ${period.to}`,
+        () => figuresOf(book, scope),
+        found => [count(found.sales.length, 'invoice')],
+      )
+      if (figures.sales.length === 0) return `Nothing was sold ${period.name}.`
+      const before = await task.step('records', 'Compare with the time before', () =>
+        figuresOf(book, previousScope(scope)),
+      )
+      const difference = compared(figures.revenue, before.revenue, scope)
+      const open = figures.salesSplit.outstanding
+      const text = [
+        `We sold for **${money(figures.revenue)}** ${period.name}, in ${count(figures.sales.length, 'invoice')}.`,
+        difference && `That is ${difference}.`,
+        open > 0 ? `${money(open)} of it is not paid yet.` : 'All of it is paid.',
+      ]
+      const places = ranked(
+        sumBy(
+          figures.sales,
+          one => one.locationId,
+          one => one.total,
+        ),
+        10,
+      )
+      const rows = places.map(([id, total]) => [book.locationName(id), money(total)])
+      const shown = places.length > 1 ? `\n\n${table(['Location', 'Sales'], rows)}` : ''
+      return `${text.filter(Boolean).join(' ')}${shown}`
+    }),
+}
