@@ -6,6 +6,7 @@ import type {
   CompanyBook,
   Contact,
   Document,
+  DriveEntry,
   Expense,
   Movement,
   Payment,
@@ -45,6 +46,7 @@ export class Book {
   projects: Project[] = []
   tasks: Task[] = []
   files: StoredFile[] = []
+  drive: DriveEntry[] = []
   /** Category names and brand names; a new one may stand here before any product has it. */
   readonly categories: string[] = []
   readonly brands: string[] = []

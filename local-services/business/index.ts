@@ -1,6 +1,7 @@
 // The business that both local services show: one book of records, from one seed.
 
 import type { BusinessOptions } from '../contract.ts'
+import { fileAt } from '../erpnext/data/files.ts'
 import { erpnextDataMethods } from '../erpnext/data/index.ts'
 import { posDataRoutes } from '../pos/data/index.ts'
 import { changeRecord } from './change.ts'
@@ -19,6 +20,7 @@ export const createBusiness = (options: BusinessOptions & { now?: () => Date }):
     posRoutes: pos.signedIn,
     posOpenRoutes: pos.open,
     erpnextMethods: erpnextDataMethods(book),
+    erpnextFile: address => fileAt(book, address),
     change: (kind, id, patch) => changeRecord(book, kind, id, patch),
     onChange(listener) {
       book.tell = (record, action) => {

@@ -266,3 +266,16 @@ export interface StoredFile {
   /** The record it is attached to, if any: such a file cannot be deleted. */
   attachedTo: string
 }
+
+/** A file or folder of a workspace, which all its people share. */
+export interface DriveEntry {
+  /** Of a file a number of its own, of a folder its path. */
+  key: string
+  name: string
+  /** The path of the folder that holds it, "Home" at the top. */
+  folder: string
+  isFolder: boolean
+  type: string
+  content: Uint8Array<ArrayBuffer>
+  modified: string
+}

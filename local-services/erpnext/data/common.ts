@@ -103,6 +103,7 @@ export interface Call {
   args: Args
   account: Account
   siteUrl: string
+  files: ErpnextCall['files']
 }
 
 const refused = (refusal: Refusal): SiteError => {
@@ -113,9 +114,9 @@ const refused = (refusal: Refusal): SiteError => {
 
 export const method = (book: Book, http: 'GET' | 'POST', run: (call: Call) => unknown): ErpnextMethod => ({
   http,
-  run({ args, account, siteUrl }: ErpnextCall) {
+  run({ args, account, siteUrl, files }: ErpnextCall) {
     try {
-      return run({ book, args: new Args(args), account, siteUrl })
+      return run({ book, args: new Args(args), account, siteUrl, files })
     } catch (failure) {
       throw failure instanceof Refusal ? refused(failure) : failure
     }

@@ -4,6 +4,7 @@ import { method } from './common.ts'
 import { contactMethods } from './contacts.ts'
 import { dashboardMethods } from './dashboard.ts'
 import { expenseMethods } from './expenses.ts'
+import { fileMethods } from './files.ts'
 import { invoicePdfMethods } from './invoice-pdf.ts'
 import { productMethods } from './products.ts'
 import { projectMethods } from './projects.ts'
@@ -24,6 +25,9 @@ export const erpnextDataMethods = (book: Book): Record<string, ErpnextMethod> =>
   }
   return {
     ...Object.fromEntries(Object.entries(desktop).map(([name, one]) => [`orvanta.desktop_api.${name}`, one])),
+    ...Object.fromEntries(
+      Object.entries(fileMethods(book)).map(([name, one]) => [`orvanta.desktop_files.${name}`, one]),
+    ),
     'orvanta.desktop_mobile.capabilities': method(book, 'GET', () => ({ files: { enabled: true } })),
   }
 }

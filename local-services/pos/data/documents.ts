@@ -4,33 +4,10 @@ import { randomUUID } from 'node:crypto'
 import type { Hono } from 'hono'
 import { found } from '../../business/access.ts'
 import type { Book } from '../../business/book.ts'
+import { isFolder, isName, MAXIMUM_FILE_SIZE, typeOf, unpack } from '../../business/file-rules.ts'
 import type { StoredFile } from '../../business/records.ts'
 import { may, type PosEnv, PosError, posForbidden, posInvalid, posPage } from '../../contract.ts'
 import { answer, Body, have, type PosContext } from './common.ts'
-import { unzip } from './unzip.ts'
-
-const MAXIMUM_SIZE = 26_214_400
-
-const TYPES: Record<string, string> = {
-  pdf: 'application/pdf',
-  txt: 'text/plain',
-  csv: 'text/csv',
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  zip: 'application/zip',
-}
-
-const typeOf = (name: string): string =>
-  TYPES[name.split('.').at(-1)?.toLowerCase() ?? ''] ?? 'application/octet-stream'
-
-const hasControls = (text: string): boolean => [...text].some(letter => letter < ' ' || letter === '\u007f')
-
-const isName = (name: string): boolean =>
-  name.trim() !== '' && name.length <= 255 && !/[\\/]/.test(name) && !/^\.+$/.test(name) && !hasControls(name)
-
-const isFolder = (folder: string): boolean =>
-  folder === '' || (folder.length <= 1024 && folder.split('/').every(isName))
 
 const checked = (folder: string, name: string): void => {
   if (!isFolder(folder)) throw posInvalid({ folder: ['The folder is not valid.'] })
@@ -106,7 +83,7 @@ export const documentRoutes = (app: Hono<PosEnv>, book: Book): void => {
       const folder = String(form.get('folder') ?? '')
       checked(folder, upload.name)
       const bytes = new Uint8Array(await upload.arrayBuffer())
-      if (bytes.byteLength === 0 || bytes.byteLength > MAXIMUM_SIZE)
+      if (bytes.byteLength === 0 || bytes.byteLength > MAXIMUM_FILE_SIZE)
         throw posInvalid({ file: ['The file must have between 1 byte and 25 MB.'] })
       const put = (name: string, place: string, type: string, content: Uint8Array<ArrayBuffer>): StoredFile => {
         const stored = {
@@ -124,19 +101,10 @@ export const documentRoutes = (app: Hono<PosEnv>, book: Book): void => {
       }
       if (form.get('extract') !== '1') return view(put(upload.name, folder, upload.type || typeOf(upload.name), bytes))
 
-      const entries = unzip(bytes)
-      if (!entries) throw posInvalid({ file: ['The archive could not be unpacked.'] })
-      const skipped: { path: string; reason: string }[] = []
-      const documents = entries.flatMap(({ path, content }) => {
-        const parts = [folder, ...path.split('/')].filter(part => part !== '')
-        const name = parts.pop() ?? ''
-        const place = parts.join('/')
-        if (!isName(name) || !isFolder(place)) skipped.push({ path, reason: 'invalid name' })
-        else if (content.byteLength === 0) skipped.push({ path, reason: 'empty file' })
-        else return view(put(name, place, typeOf(name), content))
-        return []
-      })
-      return { documents, skipped }
+      const unpacked = unpack(bytes, folder)
+      if (!unpacked) throw posInvalid({ file: ['The archive could not be unpacked.'] })
+      const documents = unpacked.files.map(one => view(put(one.name, one.folder, typeOf(one.name), one.content)))
+      return { documents, skipped: unpacked.skipped }
     }, 201),
   )
   app.patch(

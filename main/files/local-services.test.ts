@@ -1,0 +1,99 @@
+// The same day's work with files on both back ends of this machine.
+
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeAll, expect, it, onTestFinished } from 'vitest'
+import { zip } from '../../local-services/business/zip.ts'
+import { startRoutedServices } from '../../local-services/routed-services.ts'
+import type { WorkspaceFileItem } from '../../shared/workspace-files.ts'
+import { createHttp, systemClock } from '../core/index.ts'
+import { ApiClient } from '../gateway/index.ts'
+import { localSiteSession } from '../gateway/local-site.ts'
+import { localPos } from '../gateway/vyn/local-pos.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import { FilesService } from './files-service.ts'
+
+const vynApi = 'https://pos.vyn.test/mobile-app/v1'
+let services: Awaited<ReturnType<typeof startRoutedServices>>
+beforeAll(async () => {
+  services = await startRoutedServices({ today: '2026-03-31' })
+})
+
+const sessions: Record<string, () => Promise<DesktopSession>> = {
+  'Vyn POS': async () => {
+    const { session } = await localPos(vynApi, 'mara', services.password)
+    return { ...session, vyn: { ...session.vyn, capabilities: { documents: 'read_write_all' } } }
+  },
+  'a workspace': () => localSiteSession('https://acme.enterprise.vyn.test', 'mara@acme.test', services.password),
+}
+
+const serving = (session: DesktopSession): FilesService => {
+  const api = new ApiClient({ http: createHttp(), log: () => {}, clock: systemClock, vynApiUrl: () => vynApi })
+  api.configure(session)
+  return new FilesService(api)
+}
+
+const put = (name: string, content: string | Uint8Array): string => {
+  const home = mkdtempSync(join(tmpdir(), 'orvanta-files-'))
+  onTestFinished(() => rmSync(home, { recursive: true }))
+  writeFileSync(join(home, name), content)
+  return join(home, name)
+}
+const names = (items: WorkspaceFileItem[]) => items.map(item => item.fileName)
+const textOf = async (content: Promise<Uint8Array>) => new TextDecoder().decode(await content)
+
+it.each(Object.entries(sessions))('files live on %s', async (_, signIn) => {
+  const session = await signIn()
+  const service = serving(session)
+  const files = service.changing(session)
+  const root = session.backend === 'vyn' ? '' : 'Home'
+  const inRoot = (path: string) => (root ? `${root}/${path}` : path)
+  const within = async (folder: string) => names((await files.list({ folder })).items)
+
+  const { name: trip } = await files.createFolder({ name: 'Trip', parent: root })
+  expect(trip).toBe(inRoot('Trip'))
+  const note = { path: put('Übersicht 50% #1.txt', 'Guten Tag'), folder: trip, extract: false }
+  const { items } = await service.upload(session, note)
+  const [stored] = items
+  if (!stored) throw new Error('nothing stored')
+  expect(stored).toMatchObject({ fileName: 'Übersicht 50% #1.txt', folder: trip, fileSize: 9, mimeType: 'text/plain' })
+  expect(await textOf(service.download(session, stored))).toBe('Guten Tag')
+  expect(await within(root)).toContain('Trip')
+
+  const renamed = await files.rename({ name: stored.name, fileName: 'Plan.txt' })
+  expect(renamed).toMatchObject({ name: stored.name, fileName: 'Plan.txt' })
+  await files.rename({ name: trip, fileName: 'Travel' })
+  await files.move({ names: [inRoot('Travel')], folder: inRoot('Contracts') })
+  expect(await within(inRoot('Contracts/Travel'))).toEqual(['Plan.txt'])
+  const [found] = (await files.list({ search: 'plan.t' })).items
+  expect(found).toMatchObject({ fileName: 'Plan.txt', folder: inRoot('Contracts/Travel') })
+
+  const archive = zip([
+    { path: 'in/one.txt', content: new Uint8Array([49]) },
+    { path: '../two.txt', content: new Uint8Array([50]) },
+    { path: '.three', content: new Uint8Array([51]) },
+  ])
+  const unpacked = await service.upload(session, { path: put('Photos.ZIP', archive), folder: root, extract: true })
+  expect(names(unpacked.items)).toEqual(['one.txt'])
+  expect(unpacked.skipped).toEqual([
+    { path: '../two.txt', reason: 'unsafe_path' },
+    { path: '.three', reason: 'hidden' },
+  ])
+  expect(await within(root)).not.toContain('Photos.ZIP')
+
+  await files.delete({ names: [inRoot('Contracts/Travel')] })
+  expect((await files.list({ search: 'plan.t' })).items).toEqual([])
+  expect(await within(inRoot('Contracts'))).toContain('Suppliers')
+})
+
+it('unpacks the archive that a workspace stores, and refuses a folder twice', async () => {
+  const session = (await sessions['a workspace']?.()) as DesktopSession
+  const files = serving(session).changing(session)
+  const archive = (await files.list({})).items.find(item => item.fileName === 'Papers.zip')
+  const { items, skipped } = await files.unzip({ name: archive?.name ?? '' })
+  expect(items.map(item => item.folder)).toContain('Home/Papers/Contracts/Suppliers')
+  expect(skipped).toEqual([{ path: '.index', reason: 'hidden' }])
+  expect(names((await files.list({})).items)).toContain('Papers.zip')
+  await expect(files.createFolder({ name: 'Papers', parent: '' })).rejects.toThrow('Papers already exists in Home')
+})
