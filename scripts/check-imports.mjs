@@ -38,6 +38,8 @@ const features = {
     // What every page builds on.
     'shell',
     'session',
+    // One invoice: how it is written, printed and sent.
+    'invoices',
     // The list that every kind of record is shown in.
     'record-frame',
     'sales',

@@ -30,7 +30,9 @@ export const PurchaseInvoicesPage = lazyPage<{ allowOutput: boolean }>(
 export const WalletListPage = lazyPage<NoProps>(async () => (await import('../sales/index.ts')).WalletListPage)
 export const ProductsSoldReportPage = later<NoProps>('Products sold')
 export const SalesPersonPerformancePage = later<NoProps>('Salespeople')
-export const SalesInvoiceComposer = later<{ invoiceId?: string; initialCustomerId?: string }>('Sales invoice')
+export const SalesInvoiceComposer = lazyPage<{ invoiceId?: string; initialCustomerId?: string }>(
+  async () => (await import('../invoice-composer/index.ts')).SalesInvoiceComposer,
+)
 
 /** A flag that is not given is false. */
 export interface RecordDetailProps {

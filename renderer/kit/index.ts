@@ -10,6 +10,7 @@
 export { Badge, type Tone } from './badge.tsx'
 export { Button, type ButtonProps, LinkButton, PlainIconButton } from './button.tsx'
 export { classes } from './classes.ts'
+export { ComposerColumns, ComposerSection, ComposerToolbar } from './composer.tsx'
 export { type CsvCell, createCsv } from './csv.ts'
 export { tellCutText } from './cut-text.ts'
 export { DateField } from './date-field.tsx'
@@ -24,6 +25,7 @@ export { Menu, MenuFact, MenuGroup, MenuItem, MenuLink, MenuSeparator, MenuSubme
 export { Money } from './money.tsx'
 export { useNextPageSentinel } from './next-page.ts'
 export { Notice } from './notice.tsx'
+export { NumberField } from './number-field.tsx'
 export {
   currencyFractionDigits,
   formatDashboardMoney,
@@ -53,6 +55,7 @@ export {
   RecordListTable,
   RecordListToolbar,
 } from './record-list.tsx'
+export { SearchChoices } from './search-choices.tsx'
 export { Skeleton } from './skeleton.tsx'
 export { Spinner } from './spinner.tsx'
 export { statusTone } from './status-tone.ts'

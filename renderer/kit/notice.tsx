@@ -11,12 +11,14 @@ export const Notice = ({
   tone,
   icon,
   action,
+  dismissLabel = 'Dismiss',
   onDismiss,
   children,
 }: {
   tone: keyof typeof icons
   icon?: LucideIcon
   action?: ReactNode
+  dismissLabel?: string
   onDismiss?: () => void
   children: ReactNode
 }) => {
@@ -26,7 +28,7 @@ export const Notice = ({
       <Icon />
       <div className={styles.text}>{children}</div>
       {action}
-      {onDismiss && <PlainIconButton label="Dismiss" icon={X} onClick={onDismiss} className={styles.dismiss} />}
+      {onDismiss && <PlainIconButton label={dismissLabel} icon={X} onClick={onDismiss} className={styles.dismiss} />}
     </div>
   )
 }

@@ -1,9 +1,17 @@
-import { desktopApiPath, type GetEndpoint } from '../../shared/endpoint-policy.ts'
+import { desktopApiPath, type GetEndpoint, type PostEndpoint } from '../../shared/endpoint-policy.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
+
+const businessBridge = () => {
+  const bridge = desktopBridge()
+  if (!bridge) throw new Error('Orvanta cannot reach your business.')
+  return bridge
+}
 
 /** Reads one of the business endpoints. Their answers are checked where they enter the main process. */
 export const readBusiness = async <Answer>(endpoint: GetEndpoint, params: Record<string, unknown>): Promise<Answer> => {
-  const bridge = desktopBridge()
-  if (!bridge) throw new Error('Orvanta cannot reach your business.')
-  return (await bridge.api({ method: 'GET', path: desktopApiPath(endpoint), params })) as Answer
+  return (await businessBridge().api({ method: 'GET', path: desktopApiPath(endpoint), params })) as Answer
 }
+
+/** Changes something through one of them. */
+export const writeBusiness = async <Answer>(endpoint: PostEndpoint, body: Record<string, unknown>): Promise<Answer> =>
+  (await businessBridge().api({ method: 'POST', path: desktopApiPath(endpoint), body })) as Answer

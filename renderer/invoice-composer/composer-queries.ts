@@ -1,0 +1,87 @@
+// The composer's reads and writes.
+//
+// A change of sales makes the draft and the options stale, one of products or customers the options (the frame's table
+// names them). Saving makes stale whatever shows sales.
+
+import { keepPreviousData, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
+import { compact } from '../../shared/plain-checks.ts'
+import { readBusiness, writeBusiness } from '../shell/index.ts'
+import type { SalesInvoiceDraft, SalesInvoiceOptions } from './invoice-form.ts'
+
+export interface OptionsRequest {
+  company: string
+  location: string
+  /** Empty for all, as below. */
+  customerQuery: string
+  itemQuery: string
+}
+
+const optionsQuery = ({ company, location, customerQuery, itemQuery }: OptionsRequest) =>
+  queryOptions({
+    queryKey: ['sales-invoice-options', company, location, customerQuery, itemQuery],
+    queryFn: async (): Promise<SalesInvoiceOptions> => {
+      const params = compact({
+        company,
+        warehouse: location || undefined,
+        customer_query: customerQuery || undefined,
+        item_query: itemQuery || undefined,
+      })
+      const answer = await readBusiness<SalesInvoiceOptions>('sales_invoice_options', params)
+      return { ...answer, requestedWarehouse: location }
+    },
+  })
+
+export const useInvoiceOptions = (request: OptionsRequest) =>
+  useQuery({ ...optionsQuery(request), enabled: request.company !== '', placeholderData: keepPreviousData })
+
+/** Reads the options past the cache, and past a read that began earlier. */
+export const useFreshOptions = () => {
+  const client = useQueryClient()
+  return async (request: OptionsRequest): Promise<SalesInvoiceOptions> => {
+    const query = optionsQuery(request)
+    await client.cancelQueries({ queryKey: query.queryKey, exact: true })
+    return client.query({ ...query, staleTime: 0 })
+  }
+}
+
+const draftKey = (id: string) => ['sales-invoice-draft', id]
+
+/** `settled`: what is there was read since the page opened, and is not being read again. */
+export const useInvoiceDraft = (id: string | undefined) => {
+  const client = useQueryClient()
+  // Counting the reads would not do: a renewed session begins the count anew.
+  const [before] = useState(() => (id === undefined ? 0 : (client.getQueryState(draftKey(id))?.dataUpdatedAt ?? 0)))
+  const { data, error, isFetching, isSuccess, dataUpdatedAt, refetch } = useQuery({
+    queryKey: draftKey(id ?? ''),
+    queryFn: () => readBusiness<SalesInvoiceDraft>('sales_invoice_draft', { name: id }),
+    enabled: id !== undefined,
+    staleTime: 0,
+    refetchOnMount: 'always',
+  })
+  return { draft: data, error, settled: isSuccess && !isFetching && dataUpdatedAt !== before, isFetching, refetch }
+}
+
+export const createInvoice = (payload: object) =>
+  writeBusiness<{ id: string }>('create_sales_invoice', { payload, submit: 0 })
+
+/** `modified` names the version that was changed; the server refuses it when there is a newer one. */
+export const updateInvoice = (name: string, modified: string, payload: object) =>
+  writeBusiness<{ id: string }>('update_sales_invoice', { name, modified, payload, submit: 0 })
+
+export const useInvoiceSaved = () => {
+  const client = useQueryClient()
+  return (id: string): void => {
+    for (const queryKey of [
+      ['module', 'sales'],
+      ['sales-invoices-summary'],
+      ['dashboard'],
+      ['dashboard-activity'],
+      ['global-search'],
+      ['record-detail', 'sales', id],
+      draftKey(id),
+    ]) {
+      void client.invalidateQueries({ queryKey })
+    }
+  }
+}

@@ -1,0 +1,1 @@
+export { SalesInvoiceComposer } from './invoice-composer.tsx'

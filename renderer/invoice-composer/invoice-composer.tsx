@@ -1,0 +1,309 @@
+import { Save } from 'lucide-react'
+import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  Button,
+  ComposerColumns,
+  ComposerSection,
+  ComposerToolbar,
+  ErrorState,
+  messageOf,
+  Notice,
+  PageLoader,
+  resolveCurrency,
+  TextArea,
+} from '../kit/index.ts'
+import {
+  navigate,
+  pathSegment,
+  resolveWarehouseScope,
+  useAppStore,
+  useSaveShortcut,
+  withShortcutHint,
+} from '../shell/index.ts'
+import {
+  createInvoice,
+  type OptionsRequest,
+  updateInvoice,
+  useFreshOptions,
+  useInvoiceDraft,
+  useInvoiceOptions,
+  useInvoiceSaved,
+} from './composer-queries.ts'
+import { CustomerCard } from './customer-card.tsx'
+import { addItem, areLinesValid, draftTotals } from './draft-lines.ts'
+import styles from './invoice-composer.module.css'
+import {
+  cleared,
+  invoiceOfDraft,
+  isAnswerTo,
+  isLocationLost,
+  locationChoices,
+  newInvoice,
+  type SalesInvoiceOptions,
+  sentInvoice,
+  withOptions,
+} from './invoice-form.ts'
+import { LinesCard } from './lines-card.tsx'
+import { SettingsCard, TotalsCard } from './side-cards.tsx'
+
+const LOST_LOCATION = 'This location is no longer available. Choose a permitted location before saving.'
+/** The server takes no longer search; what it finds is compared with the whole id. */
+const LONGEST_QUERY = 100
+
+/** Writes a new draft, or changes the one that `invoiceId` names. It submits none. */
+export const SalesInvoiceComposer = ({
+  invoiceId,
+  initialCustomerId,
+}: {
+  invoiceId?: string
+  initialCustomerId?: string
+}) => {
+  const isNew = invoiceId === undefined
+  const session = useAppStore(state => state.session)
+  const backend = session?.backend
+  const [form, setForm] = useState(() => newInvoice(session, useAppStore.getState().filters, initialCustomerId))
+
+  // The draft fills the form once; its version then stays the one that was changed.
+  const stored = useInvoiceDraft(invoiceId)
+  const [loaded, setLoaded] = useState<{ modified: string }>()
+  if (!loaded && stored.settled && stored.draft) {
+    setLoaded({ modified: stored.draft.modified })
+    setForm(invoiceOfDraft(stored.draft))
+  }
+
+  const [customerSearch, setCustomerSearch] = useState('')
+  const [productSearch, setProductSearch] = useState('')
+  const customerQuery = customerSearch.trim() || form.awaitedCustomer.slice(0, LONGEST_QUERY)
+  const itemQuery = productSearch.trim()
+  const request: OptionsRequest = {
+    company: form.company,
+    location: form.location,
+    customerQuery: useDeferredValue(customerQuery),
+    itemQuery: useDeferredValue(itemQuery),
+  }
+  const asked = useInvoiceOptions(request)
+  // The last options stay in use while others are on their way, and when these fail.
+  const [held, setHeld] = useState<SalesInvoiceOptions>()
+  const answer = isAnswerTo(asked.data, form) ? asked.data : undefined
+  if (answer && answer !== held) setHeld(answer)
+  const options = answer ?? (isAnswerTo(held, form) ? held : undefined)
+  if (answer && (isNew || loaded)) {
+    const next = withOptions(form, answer, backend)
+    if (next !== form) setForm(next)
+  }
+
+  const mayEdit =
+    loaded !== undefined &&
+    stored.settled &&
+    stored.draft?.name === invoiceId &&
+    typeof stored.draft?.modified === 'string' &&
+    loaded.modified !== '' &&
+    stored.draft.actions?.canEdit === true
+  const locationLost = isLocationLost(form, session, options)
+  const mayWrite = !asked.isError && (isNew ? options?.canCreate === true : mayEdit)
+  const isComplete =
+    form.company !== '' &&
+    form.customer !== null &&
+    form.postingDate !== '' &&
+    form.dueDate >= form.postingDate &&
+    areLinesValid(form.lines)
+
+  const readFreshOptions = useFreshOptions()
+  const tellSaved = useInvoiceSaved()
+  const write = async (): Promise<string | undefined> => {
+    if (!isNew) {
+      if (!mayEdit || !loaded) throw new Error('Edit permission is no longer available for this draft.')
+      return (await updateInvoice(invoiceId, loaded.modified, sentInvoice(form, true))).id
+    }
+    const fresh = await readFreshOptions(request)
+    if (!isAnswerTo(fresh, form) || fresh.canCreate !== true) {
+      throw new Error('Create permission is no longer available for this company.')
+    }
+    const isPlaceless = backend !== 'vyn' || form.location === ''
+    if (!isPlaceless && !resolveWarehouseScope(form.location, fresh.warehouses, backend)) throw new Error(LOST_LOCATION)
+    // Whoever has left the page has dropped the draft.
+    return isShown.current ? (await createInvoice(sentInvoice(form, false))).id : undefined
+  }
+  const { isShown, saving, failure, dismiss, save } = useSave(async () => {
+    const id = await write()
+    if (id === undefined) return
+    tellSaved(id)
+    if (isShown.current) navigate(`/sales/${pathSegment(id)}`)
+  })
+  const canSave = mayWrite && options !== undefined && !locationLost && isComplete && !saving
+  const saveIfPossible = () => {
+    if (canSave) void save()
+  }
+  useSaveShortcut(saveIfPossible)
+
+  const taxRate = options?.taxTemplates.find(({ name }) => name === form.taxTemplate)?.estimatedRate ?? 0
+  const totals = useMemo(
+    () => draftTotals(form.lines, form.discountPercentage, taxRate),
+    [form.lines, form.discountPercentage, taxRate],
+  )
+
+  if (!isNew && !loaded) {
+    return stored.error && !stored.isFetching ? (
+      <ErrorState message={stored.error.message} retry={() => void stored.refetch()} />
+    ) : (
+      <PageLoader />
+    )
+  }
+  if (!isNew && stored.settled && !mayEdit) {
+    return <ErrorState message="This Sales Invoice draft is no longer editable." retry={() => void stored.refetch()} />
+  }
+  if (!held && asked.isLoading) return <PageLoader />
+  if (!held && asked.error && !locationLost) {
+    return <ErrorState message={asked.error.message} retry={() => void asked.refetch()} />
+  }
+
+  const currency = resolveCurrency(options?.currency, session?.currency)
+  const saveLabel = isNew ? 'Save to drafts' : 'Save changes'
+  return (
+    <>
+      <ComposerToolbar
+        caption="Sales invoice"
+        title={isNew ? 'New invoice' : `Edit ${invoiceId}`}
+        backLabel="Back to sales"
+        onBack={() => navigate(isNew ? '/sales' : `/sales/${pathSegment(invoiceId)}`)}
+      >
+        {isNew && (
+          <Button
+            disabled={saving}
+            onClick={() => {
+              setForm(now => cleared(now, options))
+              setCustomerSearch('')
+              dismiss()
+            }}
+          >
+            Clear invoice
+          </Button>
+        )}
+        <Button
+          variant="primary"
+          icon={Save}
+          loading={saving}
+          disabled={!canSave}
+          title={withShortcutHint(saveLabel, 'save')}
+          onClick={saveIfPossible}
+        >
+          {saveLabel}
+        </Button>
+      </ComposerToolbar>
+      <div className={styles.notices}>
+        {failure && (
+          <Notice tone="danger" dismissLabel="Dismiss error" onDismiss={dismiss}>
+            {failure}
+          </Notice>
+        )}
+        {locationLost && <Notice tone="danger">{LOST_LOCATION}</Notice>}
+        {stored.error && (
+          <Notice tone="danger" action={<Retry onClick={() => void stored.refetch()} />}>
+            The latest draft could not be refreshed. Your unsaved changes have been kept.
+          </Notice>
+        )}
+        {held && asked.error && (
+          <Notice tone="danger" action={<Retry onClick={() => void asked.refetch()} />}>
+            Invoice options could not be refreshed. Your draft has been kept.
+          </Notice>
+        )}
+        {isNew && options?.canCreate === false && (
+          <Notice tone="danger">You do not have permission to create Sales Invoice drafts for this company.</Notice>
+        )}
+      </div>
+      <ComposerColumns
+        busy={saving}
+        side={
+          <>
+            <SettingsCard
+              form={form}
+              companyFixed={!isNew}
+              locations={locationChoices(form, session, options)}
+              taxTemplates={options?.taxTemplates ?? []}
+              onChange={setForm}
+            />
+            <TotalsCard totals={totals} currency={currency} />
+          </>
+        }
+      >
+        <CustomerCard
+          customer={form.customer}
+          fixed={!isNew}
+          customers={options?.customers ?? []}
+          search={customerSearch}
+          waiting={asked.isPlaceholderData || request.customerQuery !== customerQuery}
+          onSearch={setCustomerSearch}
+          onChange={customer => setForm(now => ({ ...now, customer }))}
+        />
+        <LinesCard
+          lines={form.lines}
+          products={options?.items ?? []}
+          currency={currency}
+          search={productSearch}
+          waiting={asked.isPlaceholderData || request.itemQuery !== itemQuery}
+          onSearch={setProductSearch}
+          onAdd={product => {
+            setForm(now => ({ ...now, lines: addItem(now.lines, product, now.location) }))
+            setProductSearch('')
+          }}
+          onChange={change => setForm(now => ({ ...now, lines: change(now.lines) }))}
+        />
+        <ComposerSection title="Invoice notes" text="Optional information shown with the invoice.">
+          <TextArea
+            label="Invoice notes"
+            quietLabel
+            maxLength={2000}
+            placeholder="Add payment instructions, delivery notes or a thank-you message…"
+            value={form.remarks}
+            onChange={event => setForm(now => ({ ...now, remarks: event.target.value }))}
+          />
+        </ComposerSection>
+      </ComposerColumns>
+    </>
+  )
+}
+
+const Retry = ({ onClick }: { onClick: () => void }) => (
+  <Button variant="text" onClick={onClick}>
+    Try again
+  </Button>
+)
+
+/** One save at a time, from the click on. Its failure is kept in words until the next one, or until it is dismissed. */
+const useSave = (work: () => Promise<void>) => {
+  const running = useRef(false)
+  const isShown = useRef(false)
+  const focused = useRef<Element>(null)
+  const [saving, setSaving] = useState(false)
+  const [failure, setFailure] = useState('')
+
+  useEffect(() => {
+    isShown.current = true
+    return () => {
+      isShown.current = false
+    }
+  }, [])
+
+  // Nothing can be changed while a draft is on its way. Afterwards writing goes on where it was.
+  useLayoutEffect(() => {
+    const place = focused.current
+    if (!saving && place instanceof HTMLElement && document.activeElement === document.body) place.focus()
+  }, [saving])
+
+  const save = async () => {
+    if (running.current) return
+    running.current = true
+    focused.current = document.activeElement
+    setSaving(true)
+    setFailure('')
+    try {
+      await work()
+    } catch (reason) {
+      setFailure(messageOf(reason, 'The invoice draft could not be saved'))
+    } finally {
+      running.current = false
+      setSaving(false)
+    }
+  }
+  return { isShown, saving, failure, dismiss: () => setFailure(''), save }
+}

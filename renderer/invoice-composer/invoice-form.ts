@@ -1,0 +1,234 @@
+// What the composer holds while an invoice is written, and how it changes. All of it is gone once the page is left.
+
+import { compact } from '../../shared/plain-checks.ts'
+import type { Backend, RendererSession, SessionWarehouse } from '../../shared/session.ts'
+import {
+  isoDay,
+  resolveWarehouseScope,
+  type ScopeOption,
+  type WorkspaceFilters,
+  warehouseScopeOptions,
+  warehouseScopeValue,
+} from '../shell/index.ts'
+import { type InvoiceDraftLine, moveLines, type ProductOption, sentLine } from './draft-lines.ts'
+
+export interface InvoiceCustomer {
+  name: string
+  customer_name: string
+  email_id?: string
+  mobile_no?: string
+}
+
+export interface TaxTemplate {
+  name: string
+  title: string
+  isDefault: boolean
+  /** In per cent. */
+  estimatedRate: number
+}
+
+/** What one company offers at one location. */
+export interface SalesInvoiceOptions {
+  company: string
+  currency: string
+  canCreate: boolean
+  warehouses: SessionWarehouse[]
+  taxTemplates: TaxTemplate[]
+  customers: InvoiceCustomer[]
+  items: ProductOption[]
+  /** The location that was asked for; empty for none. */
+  requestedWarehouse: string
+}
+
+export interface SalesInvoiceDraft {
+  name: string
+  /** The server's mark of this version. */
+  modified: string
+  company: string
+  warehouse?: string
+  customer: InvoiceCustomer
+  postingDate: string
+  dueDate: string
+  reference?: string
+  taxesAndCharges?: string
+  discountPercentage?: number
+  remarks?: string
+  items: Omit<InvoiceDraftLine, 'sourceKey'>[]
+  actions: { canEdit: boolean; canDelete: boolean }
+}
+
+export interface InvoiceForm {
+  company: string
+  /** A location's scope value; empty for none. */
+  location: string
+  customer: InvoiceCustomer | null
+  postingDate: string
+  dueDate: string
+  reference: string
+  taxTemplate: string
+  discountPercentage: number
+  remarks: string
+  lines: InvoiceDraftLine[]
+  /** The id of the customer to choose as soon as the options have it; empty for none. */
+  awaitedCustomer: string
+  /** The company whose usual tax template was filled in. Null: none is to be. */
+  taxDefaultOf: string | null
+}
+
+/** The session's locations of one company. */
+export const companyLocations = (session: RendererSession | null, company: string): SessionWarehouse[] =>
+  session?.warehouses.filter(warehouse => warehouse.company === company) ?? []
+
+export const newInvoice = (
+  session: RendererSession | null,
+  filters: WorkspaceFilters,
+  awaitedCustomer = '',
+): InvoiceForm => {
+  const companies = session?.companies ?? []
+  const company = (companies.find(({ name }) => name === filters.company) ?? companies[0])?.name ?? ''
+  const backend = session?.backend
+  const location = resolveWarehouseScope(filters.warehouse, companyLocations(session, company), backend)
+  // The POS service never guesses another place: one that cannot be found is shown as unavailable.
+  const unresolved = backend === 'vyn' ? (filters.warehouse ?? '') : ''
+  const today = isoDay(new Date())
+  return {
+    company,
+    location: location ? warehouseScopeValue(location, backend) : unresolved,
+    customer: null,
+    postingDate: today,
+    dueDate: today,
+    reference: '',
+    taxTemplate: '',
+    discountPercentage: 0,
+    remarks: '',
+    lines: [],
+    awaitedCustomer,
+    taxDefaultOf: '',
+  }
+}
+
+export const invoiceOfDraft = (draft: SalesInvoiceDraft): InvoiceForm => ({
+  company: draft.company,
+  location: draft.warehouse ?? '',
+  customer: draft.customer,
+  postingDate: draft.postingDate,
+  dueDate: draft.dueDate,
+  reference: draft.reference ?? '',
+  taxTemplate: draft.taxesAndCharges ?? '',
+  discountPercentage: draft.discountPercentage ?? 0,
+  remarks: draft.remarks ?? '',
+  lines: draft.items.map(line => ({ ...line, sourceKey: line.key })),
+  awaitedCustomer: '',
+  taxDefaultOf: null,
+})
+
+/** Whether the options are those of the form's company and location; an earlier one's may arrive late. */
+export const isAnswerTo = (
+  options: SalesInvoiceOptions | null | undefined,
+  { company, location }: InvoiceForm,
+): options is SalesInvoiceOptions => options?.company === company && options.requestedWarehouse === location
+
+export const usualTaxTemplate = (options: SalesInvoiceOptions | undefined): string =>
+  options?.taxTemplates.find(({ isDefault }) => isDefault)?.name ?? ''
+
+export const withLocation = (form: InvoiceForm, location: string): InvoiceForm => ({
+  ...form,
+  location,
+  lines: moveLines(form.lines, location),
+})
+
+/** The next options fill in the other company's usual tax template. */
+export const withCompany = (form: InvoiceForm, company: string): InvoiceForm => ({
+  ...withLocation(form, ''),
+  company,
+  taxTemplate: '',
+  taxDefaultOf: '',
+})
+
+export const withPostingDate = (form: InvoiceForm, postingDate: string): InvoiceForm => ({
+  ...form,
+  postingDate,
+  dueDate: form.dueDate < postingDate ? postingDate : form.dueDate,
+})
+
+/** The company, the location and the dates stay. */
+export const cleared = (form: InvoiceForm, options: SalesInvoiceOptions | undefined): InvoiceForm => ({
+  ...form,
+  customer: null,
+  lines: [],
+  reference: '',
+  remarks: '',
+  discountPercentage: 0,
+  taxTemplate: usualTaxTemplate(options),
+})
+
+/** The form after options for it have arrived; the same one when they change nothing. */
+export const withOptions = (
+  form: InvoiceForm,
+  options: SalesInvoiceOptions,
+  backend: Backend | undefined,
+): InvoiceForm => {
+  let next = form
+  if (form.location !== '') {
+    const found = resolveWarehouseScope(form.location, options.warehouses, backend)
+    const location = found ? warehouseScopeValue(found, backend) : ''
+    if (location !== form.location && (found || backend !== 'vyn')) next = withLocation(next, location)
+  }
+  if (next.taxDefaultOf !== null && next.taxDefaultOf !== options.company) {
+    next = { ...next, taxDefaultOf: options.company, taxTemplate: usualTaxTemplate(options) }
+  }
+  if (next.awaitedCustomer !== '') {
+    const customer = options.customers.find(({ name }) => name === form.awaitedCustomer) ?? next.customer
+    next = { ...next, awaitedCustomer: '', customer }
+  }
+  return next
+}
+
+/** A POS location that the account or the service no longer has. The invoice waits until another one is chosen. */
+export const isLocationLost = (
+  { company, location }: InvoiceForm,
+  session: RendererSession | null,
+  options: SalesInvoiceOptions | undefined,
+): boolean =>
+  session?.backend === 'vyn' &&
+  location !== '' &&
+  [companyLocations(session, company), ...(options ? [options.warehouses] : [])].some(
+    places => !resolveWarehouseScope(location, places, 'vyn'),
+  )
+
+export const locationChoices = (
+  { company, location }: InvoiceForm,
+  session: RendererSession | null,
+  options: SalesInvoiceOptions | undefined,
+): ScopeOption[] => {
+  const backend = session?.backend
+  const offered = options?.warehouses ?? companyLocations(session, company)
+  const permitted =
+    backend === 'vyn'
+      ? offered.filter(one =>
+          resolveWarehouseScope(warehouseScopeValue(one, backend), session?.warehouses ?? [], backend),
+        )
+      : offered
+  const choices = warehouseScopeOptions(permitted, backend)
+  const isKnown = location === '' || choices.some(({ value }) => value === location)
+  return [
+    { value: '', label: 'No location selected' },
+    ...(isKnown ? [] : [{ value: location, label: 'Unavailable location' }]),
+    ...choices,
+  ]
+}
+
+export const sentInvoice = (form: InvoiceForm, isUpdate: boolean) =>
+  compact({
+    company: form.company,
+    warehouse: form.location || undefined,
+    customer: form.customer?.name,
+    postingDate: form.postingDate,
+    dueDate: form.dueDate,
+    reference: form.reference,
+    taxesAndCharges: form.taxTemplate || undefined,
+    discountPercentage: form.discountPercentage,
+    remarks: form.remarks,
+    updateStock: false,
+    items: form.lines.map(line => sentLine(line, form.location, isUpdate)),
+  })

@@ -1,0 +1,193 @@
+import { ChevronDown, Package, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import {
+  ComposerSection,
+  formatMoney,
+  IconButton,
+  Money,
+  NumberField,
+  PlainIconButton,
+  SearchChoices,
+  SelectField,
+} from '../kit/index.ts'
+import {
+  amountFrom,
+  changeUnit,
+  type InvoiceDraftLine,
+  lineEstimate,
+  type ProductOption,
+  percentageFrom,
+  removeLine,
+  updateLine,
+} from './draft-lines.ts'
+import styles from './lines-card.module.css'
+
+/** What is sold, and below it the search that adds more. */
+export const LinesCard = ({
+  lines,
+  products,
+  currency,
+  search,
+  waiting,
+  onSearch,
+  onAdd,
+  onChange,
+}: {
+  lines: readonly InvoiceDraftLine[]
+  products: readonly ProductOption[]
+  currency: string
+  search: string
+  /** The products still belong to an earlier search. */
+  waiting: boolean
+  onSearch: (text: string) => void
+  onAdd: (product: ProductOption) => void
+  onChange: (change: (lines: readonly InvoiceDraftLine[]) => InvoiceDraftLine[]) => void
+}) => {
+  const [open, setOpen] = useState(false)
+  return (
+    <ComposerSection
+      title="Products & services"
+      text="Add products, then adjust quantity, unit, price and discount."
+      className={styles.card}
+    >
+      <div role="table" aria-label="Products & services" className={styles.table}>
+        {/* biome-ignore lint/a11y/useFocusableInteractive: a heading row takes no focus */}
+        <div role="row" className={styles.head}>
+          {['#', 'Product', 'Quantity / unit', 'Price', 'Discount'].map(title => (
+            // biome-ignore lint/a11y/useFocusableInteractive: nor does a heading
+            <span key={title} role="columnheader">
+              {title}
+            </span>
+          ))}
+          {/* biome-ignore lint/a11y/useFocusableInteractive: nor does a heading */}
+          <span role="columnheader" className={styles.estimateHead}>
+            Estimate
+          </span>
+        </div>
+        {lines.map((line, index) => (
+          <Line key={line.key} line={line} position={index + 1} currency={currency} onChange={onChange} />
+        ))}
+      </div>
+      {lines.length === 0 && (
+        <div className={styles.empty}>
+          <Package size={22} />
+          <strong>No products added yet</strong>
+          <span>Search below to add the first invoice line.</span>
+        </div>
+      )}
+      <div className={styles.picker}>
+        <SearchChoices
+          label="Add a product"
+          placeholder="Search products by name or SKU"
+          text={search}
+          end={
+            <PlainIconButton
+              label="Show products"
+              icon={ChevronDown}
+              aria-expanded={open}
+              onClick={() => setOpen(!open)}
+            />
+          }
+          open={open}
+          items={products}
+          keyOf={({ itemCode }) => itemCode}
+          row={({ itemCode, itemName, stockUom, units }) => ({
+            title: itemName,
+            detail: `${itemCode} · ${stockUom}`,
+            end: <Money>{formatMoney(units[0]?.rate ?? 0, currency)}</Money>,
+          })}
+          emptyText="No matching products found."
+          waiting={waiting}
+          onText={text => {
+            setOpen(true)
+            onSearch(text)
+          }}
+          onOpen={() => setOpen(true)}
+          onPick={product => {
+            setOpen(false)
+            onAdd(product)
+          }}
+        />
+      </div>
+    </ComposerSection>
+  )
+}
+
+const Line = ({
+  line,
+  position,
+  currency,
+  onChange,
+}: {
+  line: InvoiceDraftLine
+  position: number
+  currency: string
+  onChange: (change: (lines: readonly InvoiceDraftLine[]) => InvoiceDraftLine[]) => void
+}) => {
+  const { key, itemCode, itemName, itemGroup, uom } = line
+  const units = line.units.map(unit => unit.uom)
+  const update = (change: Parameters<typeof updateLine>[2]) => onChange(lines => updateLine(lines, key, change))
+  return (
+    // biome-ignore lint/a11y/useFocusableInteractive: the fields inside take the focus
+    <div role="row" className={styles.line}>
+      <span role="cell" className={styles.position}>
+        {position}
+      </span>
+      <span role="cell" className={styles.product}>
+        <strong>{itemName}</strong>
+        <small>
+          {itemCode} · {itemGroup || 'Product'}
+        </small>
+      </span>
+      <span role="cell" className={styles.quantity}>
+        <NumberField
+          label={`${itemName} quantity`}
+          quietLabel
+          min={0.001}
+          step="any"
+          value={line.quantity}
+          onChange={text => update({ quantity: amountFrom(text) })}
+        />
+        <SelectField
+          label={`${itemName} unit`}
+          quietLabel
+          value={uom}
+          choices={(units.includes(uom) ? units : [uom, ...units]).map(unit => ({ value: unit, label: unit }))}
+          onChange={unit => onChange(lines => changeUnit(lines, key, unit))}
+        />
+      </span>
+      <span role="cell" className={styles.price}>
+        <NumberField
+          label={`${itemName} price`}
+          quietLabel
+          min={0}
+          step={0.01}
+          value={line.rate}
+          onChange={text => update({ rate: amountFrom(text) })}
+        />
+      </span>
+      <span role="cell" className={styles.discount}>
+        <NumberField
+          label={`${itemName} discount`}
+          quietLabel
+          unit="%"
+          min={0}
+          max={100}
+          step="any"
+          value={line.discountPercentage}
+          onChange={text => update({ discountPercentage: percentageFrom(text) })}
+        />
+      </span>
+      <span role="cell" className={styles.remove}>
+        <IconButton
+          label={`Remove ${itemName}`}
+          icon={Trash2}
+          onClick={() => onChange(lines => removeLine(lines, key))}
+        />
+      </span>
+      <span role="cell" className={styles.estimate}>
+        <Money>{formatMoney(lineEstimate(line), currency)}</Money>
+      </span>
+    </div>
+  )
+}

@@ -1,0 +1,101 @@
+import { ComposerSection, DateField, formatMoney, Money, NumberField, SelectField, TextField } from '../kit/index.ts'
+import { type ScopeOption, useAppStore } from '../shell/index.ts'
+import { type DraftTotals, percentageFrom } from './draft-lines.ts'
+import { type InvoiceForm, type TaxTemplate, withCompany, withLocation, withPostingDate } from './invoice-form.ts'
+import styles from './side-cards.module.css'
+
+/** What holds for the whole invoice. */
+export const SettingsCard = ({
+  form,
+  companyFixed,
+  locations,
+  taxTemplates,
+  onChange,
+}: {
+  form: InvoiceForm
+  companyFixed: boolean
+  locations: readonly ScopeOption[]
+  taxTemplates: readonly TaxTemplate[]
+  onChange: (change: (form: InvoiceForm) => InvoiceForm) => void
+}) => {
+  const companies = useAppStore(state => state.session?.companies) ?? []
+  const choices = companies.map(({ name }) => ({ value: name, label: name }))
+  const set = (change: Partial<InvoiceForm>) => onChange(now => ({ ...now, ...change }))
+  return (
+    <ComposerSection title="Invoice settings">
+      <SelectField
+        label="Company"
+        value={form.company}
+        choices={choices}
+        disabled={companyFixed}
+        onChange={company => onChange(now => withCompany(now, company))}
+      />
+      <SelectField
+        label="Business location"
+        value={form.location}
+        choices={locations}
+        onChange={location => onChange(now => withLocation(now, location))}
+      />
+      <div className={styles.pair}>
+        <DateField
+          label="Invoice date"
+          value={form.postingDate}
+          onChange={date => onChange(now => withPostingDate(now, date))}
+        />
+        <DateField
+          label="Due date"
+          value={form.dueDate}
+          min={form.postingDate}
+          onChange={dueDate => set({ dueDate })}
+        />
+      </div>
+      <TextField
+        label="Reference"
+        placeholder="PO or external reference"
+        maxLength={100}
+        value={form.reference}
+        onChange={event => set({ reference: event.target.value })}
+      />
+      <div className={styles.pair}>
+        <SelectField
+          label="Tax template"
+          value={form.taxTemplate}
+          choices={[
+            { value: '', label: 'No tax template' },
+            ...taxTemplates.map(({ name, title }) => ({ value: name, label: title })),
+          ]}
+          onChange={taxTemplate => set({ taxTemplate })}
+        />
+        <NumberField
+          label="Invoice discount"
+          unit="%"
+          min={0}
+          max={100}
+          step="any"
+          value={form.discountPercentage}
+          onChange={text => set({ discountPercentage: percentageFrom(text) })}
+        />
+      </div>
+    </ComposerSection>
+  )
+}
+
+export const TotalsCard = ({ totals, currency }: { totals: DraftTotals; currency: string }) => {
+  const { subtotal, discount, tax, total, taxRate } = totals
+  const money = (value: number) => <Money>{formatMoney(value, currency)}</Money>
+  return (
+    <section className={styles.totals} aria-label="Draft estimate">
+      <dl>
+        <dt>Estimated subtotal</dt>
+        <dd>{money(subtotal)}</dd>
+        <dt>Estimated invoice discount</dt>
+        <dd>- {money(discount)}</dd>
+        <dt>Estimated tax {taxRate !== 0 && `(${taxRate}%)`}</dt>
+        <dd>{money(tax)}</dd>
+        <dt>Estimated total</dt>
+        <dd>{money(total)}</dd>
+      </dl>
+      <p>Preview only. The server calculates the authoritative taxes and totals after the draft is saved.</p>
+    </section>
+  )
+}

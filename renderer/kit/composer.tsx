@@ -1,0 +1,63 @@
+import { ArrowLeft } from 'lucide-react'
+import { type ReactNode, useId } from 'react'
+import { classes } from './classes.ts'
+import styles from './composer.module.css'
+import { IconButton } from './icon-button.tsx'
+
+// A page on which one record is written: its toolbar stays in view, the side column repeats or sets what concerns all
+// of it.
+
+export const ComposerToolbar = ({
+  caption,
+  title,
+  backLabel,
+  onBack,
+  children,
+}: {
+  caption: string
+  title: string
+  backLabel: string
+  onBack: () => void
+  /** The actions, saving last. */
+  children: ReactNode
+}) => (
+  <header className={styles.toolbar}>
+    <IconButton label={backLabel} icon={ArrowLeft} kind="bordered" className={styles.back} onClick={onBack} />
+    <div className={styles.title}>
+      <p>{caption}</p>
+      <h2>{title}</h2>
+    </div>
+    {children}
+  </header>
+)
+
+/** `busy` lets nothing be changed while the record is on its way to the server. */
+export const ComposerColumns = ({ busy, side, children }: { busy: boolean; side: ReactNode; children: ReactNode }) => (
+  <div className={styles.columns} inert={busy}>
+    <div className={styles.column}>{children}</div>
+    <div className={styles.column}>{side}</div>
+  </div>
+)
+
+export const ComposerSection = ({
+  title,
+  text,
+  className,
+  children,
+}: {
+  title: string
+  text?: string
+  className?: string
+  children: ReactNode
+}) => {
+  const heading = useId()
+  return (
+    <section className={classes(styles.section, className)} aria-labelledby={heading}>
+      <header>
+        <h3 id={heading}>{title}</h3>
+        {text && <p>{text}</p>}
+      </header>
+      {children}
+    </section>
+  )
+}

@@ -1,0 +1,38 @@
+import { useLayoutEffect, useRef } from 'react'
+import { TextField, type TextFieldProps } from './field.tsx'
+
+/**
+ * A number. `onChange` gets the typed text and decides what number it makes; an emptied field or a decimal point that
+ * still waits for its digits stay as they are until the field is left.
+ */
+export const NumberField = ({
+  value,
+  onChange,
+  ...rest
+}: Omit<TextFieldProps, 'value' | 'onChange' | 'ref' | 'type' | 'numeric'> & {
+  value: number
+  onChange: (text: string) => void
+}) => {
+  const input = useRef<HTMLInputElement>(null)
+
+  useLayoutEffect(() => {
+    const field = input.current
+    if (field && !field.validity.badInput && Number(field.value) !== value) field.value = String(value)
+  })
+
+  return (
+    <TextField
+      {...rest}
+      ref={input}
+      type="number"
+      numeric
+      defaultValue={value}
+      onChange={({ currentTarget }) => currentTarget.validity.badInput || onChange(currentTarget.value)}
+      onBlur={({ currentTarget }) => {
+        currentTarget.value = String(value)
+      }}
+      // Turning the wheel scrolls the page; it must not change an amount on the way.
+      onWheel={({ currentTarget }) => currentTarget.blur()}
+    />
+  )
+}

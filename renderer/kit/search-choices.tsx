@@ -1,0 +1,150 @@
+import { Search } from 'lucide-react'
+import { type KeyboardEvent, type ReactNode, type Ref, useId, useState } from 'react'
+import { classes } from './classes.ts'
+import { tellCutText } from './cut-text.ts'
+import { TextField } from './field.tsx'
+import styles from './search-choices.module.css'
+
+export interface SearchChoice {
+  mark?: ReactNode
+  title: string
+  detail?: string
+  end?: ReactNode
+}
+
+/**
+ * A search field whose matches unfold below it and push the page down. The field keeps the focus while the keys move
+ * through them.
+ */
+export const SearchChoices = <Item,>({
+  label,
+  placeholder,
+  text,
+  disabled,
+  end,
+  open,
+  items,
+  keyOf,
+  row,
+  emptyText,
+  waiting = false,
+  onText,
+  onOpen,
+  onPick,
+  ref,
+}: {
+  label: string
+  placeholder: string
+  text: string
+  disabled?: boolean
+  /** Stands inside the field at its right. */
+  end?: ReactNode
+  open: boolean
+  items: readonly Item[]
+  keyOf: (item: Item) => string
+  row: (item: Item) => SearchChoice
+  emptyText: string
+  /** The items still belong to an earlier text: Enter picks none of them. */
+  waiting?: boolean
+  onText: (text: string) => void
+  /** The field was entered, or asked for its list. */
+  onOpen: () => void
+  onPick: (item: Item) => void
+  ref?: Ref<HTMLInputElement>
+}) => {
+  const list = useId()
+  const [position, setPosition] = useState(0)
+  const active = open ? Math.min(position, items.length - 1) : -1
+
+  const press = (event: KeyboardEvent) => {
+    // While a word is being composed, the keys belong to the input method.
+    if (event.nativeEvent.isComposing) return
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (step !== undefined) {
+      event.preventDefault()
+      if (open && items.length > 0) moveTo((active + step + items.length) % items.length)
+      else onOpen()
+    } else if (event.key === 'Enter') {
+      event.preventDefault()
+      const item = items[active]
+      if (item !== undefined && !waiting) pick(item)
+    }
+  }
+  const moveTo = (next: number) => {
+    setPosition(next)
+    document.getElementById(`${list}-${next}`)?.scrollIntoView({ block: 'nearest' })
+  }
+  const pick = (item: Item) => {
+    setPosition(0)
+    onPick(item)
+  }
+
+  return (
+    <div className={styles.search}>
+      <TextField
+        ref={ref}
+        label={label}
+        quietLabel
+        icon={Search}
+        unit={end}
+        placeholder={placeholder}
+        value={text}
+        disabled={disabled}
+        role="combobox"
+        aria-expanded={open}
+        aria-controls={list}
+        aria-activedescendant={active >= 0 ? `${list}-${active}` : undefined}
+        autoComplete="off"
+        spellCheck={false}
+        onFocus={onOpen}
+        onClick={onOpen}
+        onKeyDown={press}
+        onChange={event => {
+          setPosition(0)
+          onText(event.target.value)
+        }}
+      />
+      {open && items.length === 0 && (
+        <p className={styles.empty} role="status">
+          {emptyText}
+        </p>
+      )}
+      {open && items.length > 0 && (
+        <div
+          id={list}
+          role="listbox"
+          aria-label={label}
+          tabIndex={-1}
+          className={styles.list}
+          onPointerOver={tellCutText}
+          // The field keeps the focus.
+          onMouseDown={event => event.preventDefault()}
+        >
+          {items.map((item, index) => {
+            const { mark, title, detail, end } = row(item)
+            return (
+              // biome-ignore lint/a11y/useKeyWithClickEvents: the field above handles the keys
+              <div
+                key={keyOf(item)}
+                id={`${list}-${index}`}
+                role="option"
+                aria-selected={index === active}
+                tabIndex={-1}
+                className={classes(styles.row, index === active && styles.active)}
+                onMouseMove={() => index === active || setPosition(index)}
+                onClick={() => pick(item)}
+              >
+                {mark && <span className={styles.mark}>{mark}</span>}
+                <span className={styles.words}>
+                  <strong>{title}</strong>
+                  {detail && <small>{detail}</small>}
+                </span>
+                {end}
+              </div>
+            )
+          })}
+        </div>
+      )}
+    </div>
+  )
+}
