@@ -31,7 +31,7 @@ export const WalletListPage = lazyPage<NoProps>(async () => (await import('../sa
 export const ProductsSoldReportPage = later<NoProps>('Products sold')
 export const SalesPersonPerformancePage = later<NoProps>('Salespeople')
 export const SalesInvoiceComposer = lazyPage<{ invoiceId?: string; initialCustomerId?: string }>(
-  async () => (await import('../invoice-composer/index.ts')).SalesInvoiceComposer,
+  async () => (await import('../invoices/index.ts')).SalesInvoiceComposer,
 )
 
 /** A flag that is not given is false. */

@@ -11,7 +11,7 @@ import {
   PageLoader,
   resolveCurrency,
   TextArea,
-} from '../kit/index.ts'
+} from '../../kit/index.ts'
 import {
   navigate,
   pathSegment,
@@ -19,7 +19,7 @@ import {
   useAppStore,
   useSaveShortcut,
   withShortcutHint,
-} from '../shell/index.ts'
+} from '../../shell/index.ts'
 import {
   createInvoice,
   type OptionsRequest,

@@ -1,5 +1,5 @@
-import { ComposerSection, DateField, formatMoney, Money, NumberField, SelectField, TextField } from '../kit/index.ts'
-import { type ScopeOption, useAppStore } from '../shell/index.ts'
+import { ComposerSection, DateField, formatMoney, Money, NumberField, SelectField, TextField } from '../../kit/index.ts'
+import { type ScopeOption, useAppStore } from '../../shell/index.ts'
 import { type DraftTotals, percentageFrom } from './draft-lines.ts'
 import { type InvoiceForm, type TaxTemplate, withCompany, withLocation, withPostingDate } from './invoice-form.ts'
 import styles from './side-cards.module.css'

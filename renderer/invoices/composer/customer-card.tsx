@@ -1,7 +1,7 @@
 import { Mail, Phone, X } from 'lucide-react'
 import { useRef, useState } from 'react'
-import { ComposerSection, cells, PlainIconButton, SearchChoices } from '../kit/index.ts'
-import { initialFrom } from '../shell/index.ts'
+import { ComposerSection, cells, PlainIconButton, SearchChoices } from '../../kit/index.ts'
+import { initialFrom } from '../../shell/index.ts'
 import styles from './customer-card.module.css'
 import type { InvoiceCustomer } from './invoice-form.ts'
 

@@ -5,8 +5,8 @@
 
 import { keepPreviousData, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
-import { compact } from '../../shared/plain-checks.ts'
-import { readBusiness, writeBusiness } from '../shell/index.ts'
+import { compact } from '../../../shared/plain-checks.ts'
+import { readBusiness, writeBusiness } from '../../shell/index.ts'
 import type { SalesInvoiceDraft, SalesInvoiceOptions } from './invoice-form.ts'
 
 export interface OptionsRequest {

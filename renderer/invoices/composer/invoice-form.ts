@@ -1,7 +1,7 @@
 // What the composer holds while an invoice is written, and how it changes. All of it is gone once the page is left.
 
-import { compact } from '../../shared/plain-checks.ts'
-import type { Backend, RendererSession, SessionWarehouse } from '../../shared/session.ts'
+import { compact } from '../../../shared/plain-checks.ts'
+import type { Backend, RendererSession, SessionWarehouse } from '../../../shared/session.ts'
 import {
   isoDay,
   resolveWarehouseScope,
@@ -9,7 +9,7 @@ import {
   type WorkspaceFilters,
   warehouseScopeOptions,
   warehouseScopeValue,
-} from '../shell/index.ts'
+} from '../../shell/index.ts'
 import { type InvoiceDraftLine, moveLines, type ProductOption, sentLine } from './draft-lines.ts'
 
 export interface InvoiceCustomer {

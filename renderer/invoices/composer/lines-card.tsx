@@ -9,7 +9,7 @@ import {
   PlainIconButton,
   SearchChoices,
   SelectField,
-} from '../kit/index.ts'
+} from '../../kit/index.ts'
 import {
   amountFrom,
   changeUnit,

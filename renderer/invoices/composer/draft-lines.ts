@@ -1,8 +1,8 @@
 // The lines of an invoice draft: how they change, whether they may be saved, and what they come to. The sums are a
 // preview; the server works out those that count.
 
-import { maximumInvoiceAmount, maximumInvoiceQuantity } from '../../shared/invoice-limits.ts'
-import { compact } from '../../shared/plain-checks.ts'
+import { maximumInvoiceAmount, maximumInvoiceQuantity } from '../../../shared/invoice-limits.ts'
+import { compact } from '../../../shared/plain-checks.ts'
 
 export interface ProductUnit {
   uom: string

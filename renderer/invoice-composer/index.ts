@@ -1,1 +1,0 @@
-export { SalesInvoiceComposer } from './invoice-composer.tsx'

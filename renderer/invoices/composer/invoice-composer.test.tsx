@@ -1,0 +1,270 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { scriptBridge } from '../../shell/bridge.fixture.ts'
+import { navigate, pathname, useAppStore, type WorkspaceFilters } from '../../shell/index.ts'
+import { emptyQueryCache } from '../../shell/query-client.ts'
+import { erpnextSession, vynSession } from '../../shell/sessions.fixture.ts'
+import { SalesInvoiceComposer } from './invoice-composer.tsx'
+
+type Answer = Record<string, unknown>
+type Params = Record<string, string>
+
+let main: ReturnType<typeof scriptBridge>
+let client: QueryClient
+/** What the server answers; a failure when it is one. */
+let server: { options: (params: Params) => Answer; draft: () => Answer; save: () => Answer | Promise<Answer> }
+
+const customers = [
+  { name: 'CUST-1', customer_name: 'Delmar Hotels' },
+  { name: 'CUST-2', customer_name: '' },
+]
+const desk = {
+  itemCode: 'DESK',
+  itemName: 'Oak desk',
+  itemGroup: 'Furniture',
+  stockUom: 'Nos',
+  availableQty: 3,
+  units: [{ uom: 'Nos', conversionFactor: 1, rate: 489.5 }],
+}
+const options = (changes: Answer = {}) => ({
+  company: 'North Wind',
+  currency: 'AED',
+  canCreate: true,
+  warehouses: [{ name: 'Main store', company: 'North Wind' }],
+  taxTemplates: [
+    { name: 'T0', title: 'Export', isDefault: false, estimatedRate: 0 },
+    { name: 'T5', title: 'VAT 5%', isDefault: true, estimatedRate: 5 },
+  ],
+  customers,
+  items: [desk],
+  ...changes,
+})
+const draft = (changes: Answer = {}) => ({
+  name: 'SINV/7',
+  modified: 'version 1',
+  company: 'North Wind',
+  customer: customers[0],
+  postingDate: '2026-03-01',
+  dueDate: '2026-03-31',
+  items: [{ ...desk, key: 'row9', quantity: 2, uom: 'Nos', rate: 400, discountPercentage: 0 }],
+  actions: { canEdit: true, canDelete: true },
+  ...changes,
+})
+
+beforeEach(() => {
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  main = scriptBridge()
+  client = new QueryClient({ defaultOptions: { queries: { retry: false, staleTime: 30_000 } } })
+  server = { options: () => options(), draft: () => draft(), save: () => ({ id: 'SINV/7' }) }
+  main.bridge.api.mockImplementation(async request => {
+    if (request.method === 'POST') return server.save()
+    return request.path.endsWith('options') ? server.options(request.params as Params) : server.draft()
+  })
+})
+afterEach(cleanup)
+
+const start = (
+  props: { invoiceId?: string; initialCustomerId?: string } = {},
+  session = erpnextSession(),
+  filters: Partial<WorkspaceFilters> = {},
+) => {
+  act(() => useAppStore.getState().setSession(session))
+  act(() => useAppStore.getState().setFilters(filters))
+  navigate('/sales/new')
+  return render(
+    <QueryClientProvider client={client}>
+      <SalesInvoiceComposer {...props} />
+    </QueryClientProvider>,
+  )
+}
+const asked = (name: string) =>
+  main.bridge.api.mock.calls.flatMap(([request]) =>
+    request.path.endsWith(name) ? [request.method === 'POST' ? request.body : request.params] : [],
+  )
+const button = (name: string) => screen.findByRole<HTMLButtonElement>('button', { name })
+const press = async (name: string) => fireEvent.click(await button(name))
+const control = (label: string) => screen.getByLabelText<HTMLInputElement>(label, { selector: 'input, textarea' })
+const type = (label: string, value: string) => fireEvent.change(control(label), { target: { value } })
+const notes = () => control('Invoice notes').value
+const pick = async (field: string, choice: RegExp) => {
+  fireEvent.focus(await screen.findByRole('combobox', { name: field }))
+  fireEvent.click(await screen.findByRole('option', { name: choice }))
+}
+const estimate = () => screen.getByRole('region', { name: 'Draft estimate' }).textContent
+const mayNotSave = (label: string) => waitFor(async () => expect((await button(label)).disabled).toBe(true))
+const maySave = (label: string) => waitFor(async () => expect((await button(label)).disabled).toBe(false))
+
+it('writes a draft for the customer that the route names, once', async () => {
+  const id = `${'C'.repeat(120)}/1`
+  server.options = ({ customer_query }) =>
+    options({ customers: customer_query ? [...customers, { name: id, customer_name: 'Long Ltd' }] : customers })
+  start({ initialCustomerId: id })
+  await screen.findByDisplayValue('Long Ltd')
+  await pick('Add a product', /Oak desk/)
+  await pick('Add a product', /Oak desk/)
+  type('Oak desk discount', '10')
+  type('Invoice notes', 'Thanks')
+  // 2 × 489.5, less a tenth, and 5 % tax on top
+  expect(estimate()).toContain('Estimated tax (5%)AED 44Estimated totalAED 925')
+
+  const asks = asked('sales_invoice_options')
+  expect(asks[0]).toEqual({ company: 'North Wind', customer_query: id.slice(0, 100) })
+  const save = await button('Save to drafts')
+  act(() => {
+    save.click()
+    save.click()
+  })
+  await waitFor(() => expect(pathname()).toBe('/sales/SINV%2F7'))
+  expect(asked('sales_invoice_options')).toHaveLength(asks.length + 1)
+  const today = new Date().toLocaleDateString('sv')
+  expect(asked('create_sales_invoice')).toEqual([
+    {
+      submit: 0,
+      payload: {
+        company: 'North Wind',
+        customer: id,
+        postingDate: today,
+        dueDate: today,
+        reference: '',
+        taxesAndCharges: 'T5',
+        discountPercentage: 0,
+        remarks: 'Thanks',
+        updateStock: false,
+        items: [{ itemCode: 'DESK', quantity: 2, uom: 'Nos', rate: 489.5, discountPercentage: 10 }],
+      },
+    },
+  ])
+})
+
+it('keeps what was typed when the session is renewed, the network is lost and a save is refused', async () => {
+  start()
+  await pick('Select customer', /CUST-2/)
+  await pick('Add a product', /Oak desk/)
+  type('Invoice notes', 'Leave at the gate')
+
+  server.save = () => Promise.reject(new Error('The customer is on hold.'))
+  await press('Save to drafts')
+  expect((await screen.findByRole('alert')).textContent).toBe('The customer is on hold.')
+  await press('Dismiss error')
+
+  server.options = () => {
+    throw new Error('fetch failed')
+  }
+  act(() => {
+    emptyQueryCache(client)
+    useAppStore.getState().setSession(erpnextSession())
+  })
+  await screen.findByText('Invoice options could not be refreshed. Your draft has been kept.')
+  await mayNotSave('Save to drafts')
+  expect([notes(), control('Oak desk price').value]).toEqual(['Leave at the gate', '489.5'])
+
+  server.options = () => options()
+  await press('Try again')
+  await maySave('Save to drafts')
+  server.options = () => options({ canCreate: false })
+  await press('Save to drafts')
+  await screen.findByText('Create permission is no longer available for this company.')
+  expect(asked('create_sales_invoice')).toHaveLength(1)
+  expect(notes()).toBe('Leave at the gate')
+})
+
+it('changes a draft as it was first loaded, whatever is pushed meanwhile', async () => {
+  client.setQueryData(['sales-invoice-draft', 'SINV/7'], draft({ remarks: 'from the cache' }))
+  await new Promise(resolve => setTimeout(resolve, 2))
+  start({ invoiceId: 'SINV/7' })
+  await screen.findByLabelText('Oak desk quantity')
+  expect([notes(), control('Select customer').disabled]).toEqual(['', true])
+  type('Oak desk quantity', '3')
+  await pick('Add a product', /Oak desk/)
+
+  const refresh = () => act(() => client.invalidateQueries({ queryKey: ['sales-invoice-draft'] }))
+  server.draft = () => draft({ modified: 'version 2', remarks: 'by someone else', actions: { canEdit: false } })
+  await refresh()
+  await screen.findByText('This Sales Invoice draft is no longer editable.')
+  server.draft = () => draft({ modified: 'version 3', remarks: 'by someone else' })
+  await press('Try again')
+  await maySave('Save changes')
+  server.draft = () => {
+    throw new Error('fetch failed')
+  }
+  await refresh()
+  await screen.findByText('The latest draft could not be refreshed. Your unsaved changes have been kept.')
+  await mayNotSave('Save changes')
+  // A renewed session counts its reads anew.
+  server.draft = () => draft({ modified: 'version 4' })
+  act(() => emptyQueryCache(client))
+  await maySave('Save changes')
+  await press('Save changes')
+  await waitFor(() => expect(asked('update_sales_invoice')).toHaveLength(1))
+  expect(asked('update_sales_invoice')).toMatchObject([
+    { name: 'SINV/7', modified: 'version 1', payload: { remarks: '', items: [{ key: 'row9', quantity: 4 }] } },
+  ])
+})
+
+it.each([
+  ['another invoice', { name: 'SINV/8' }],
+  ['no version', { modified: '' }],
+  ['no right to change it', { actions: {} }],
+])('does not open a draft with %s', async (_name, changes) => {
+  server.draft = () => draft(changes)
+  start({ invoiceId: 'SINV/7' })
+  await screen.findByText('This Sales Invoice draft is no longer editable.')
+})
+
+it('says why a page cannot be shown, and reads it again', async () => {
+  server.options = () => {
+    throw new Error('No options')
+  }
+  server.draft = () => {
+    throw new Error('The site does not answer')
+  }
+  start({ invoiceId: 'SINV/7' })
+  await screen.findByText('The site does not answer')
+  server.draft = () => draft()
+  await press('Try again')
+  await screen.findByText('No options')
+  server.options = () => options()
+  await press('Try again')
+  await button('Save changes')
+})
+
+it('waits for a permitted location at the POS, and never chooses another by itself', async () => {
+  const { warehouses } = vynSession()
+  server.options = ({ warehouse }) => {
+    if (warehouse === '99') throw new Error('This Orvanta data scope is not available')
+    return options({ company: 'Corner Shop', warehouses, taxTemplates: [] })
+  }
+  start({}, vynSession(), { warehouse: '99' })
+  const lost = 'This location is no longer available. Choose a permitted location before saving.'
+  expect((await screen.findByRole('alert')).textContent).toBe(lost)
+  const location = screen.getByRole('combobox', { name: 'Business location' })
+  expect(location.textContent).toBe('Unavailable location')
+  const user = userEvent.setup()
+  await user.click(location)
+  await user.click(await screen.findByRole('option', { name: 'Harbour · #8' }))
+  await pick('Select customer', /Delmar/)
+  await pick('Add a product', /Oak desk/)
+  await maySave('Save to drafts')
+  expect(screen.queryByText(lost)).toBeNull()
+  await press('Save to drafts')
+  await waitFor(() => expect(asked('create_sales_invoice')).toHaveLength(1))
+  expect(asked('create_sales_invoice')).toMatchObject([{ payload: { warehouse: '8', items: [{ warehouse: '8' }] } }])
+})
+
+it('drops the draft of someone who has left the page before it was sent', async () => {
+  const { unmount } = start()
+  await pick('Select customer', /Delmar/)
+  await pick('Add a product', /Oak desk/)
+  let answer = (_: Answer) => {}
+  const late = new Promise<Answer>(resolve => {
+    answer = resolve
+  })
+  server.options = () => late as unknown as Answer
+  await press('Save to drafts')
+  unmount()
+  navigate('/contacts')
+  await act(async () => answer(options()))
+  expect([asked('create_sales_invoice'), pathname()]).toEqual([[], '/contacts'])
+})

@@ -1,0 +1,1 @@
+export { SalesInvoiceComposer } from './composer/invoice-composer.tsx'
