@@ -138,7 +138,9 @@ describe('without them', () => {
     const http = async (request: HttpRequest) => {
       requests.push(request)
       if (answer === null) throw new NoAnswerError('unreachable')
-      return answerWith(typeof answer === 'number' ? { status: answer } : { body: { ok: true, data: answer } })
+      return answerWith(
+        typeof answer === 'number' ? { status: answer, body: { ok: false } } : { body: { ok: true, data: answer } },
+      )
     }
     const logged: Record<string, unknown>[] = []
     const log: Log = (_level, _message, context = {}) => void logged.push(context)

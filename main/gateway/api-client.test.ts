@@ -65,7 +65,12 @@ describe('a request to a workspace', () => {
       'Not yours',
     ],
     ['a long refusal with markup', { status: 403, body: { message: `<b>${'x'.repeat(400)}</b>` } }, 'x'.repeat(300)],
-    ['an ended session', { status: 401 }, 'Your Orvanta session has expired. Please sign in again.'],
+    [
+      'an ended session',
+      { status: 401, body: { exc_type: 'AuthenticationError' } },
+      'Your Orvanta session has expired. Please sign in again.',
+    ],
+    ['a firewall', { status: 401, body: '<html>' }, 'Orvanta could not load this data (returned 401)'],
     [
       'an exception',
       { status: 409, body: { exception: 'server.exceptions.ValidationError: Posting date is required' } },

@@ -3,6 +3,7 @@ import {
   type Http,
   type HttpRequest,
   type HttpResponse,
+  isSiteFailure,
   type Log,
   NoAnswerError,
   type PdfMethod,
@@ -115,7 +116,7 @@ export class ErpNextSite {
     })
     if (!answer || answer.status >= 300) {
       this.log('warn', 'File download failed', { status: answer?.status })
-      if (answer?.status === 401) throw new SessionExpiredError()
+      if (this.isSessionOver(answer)) throw new SessionExpiredError()
       if (answer?.status === 403) throw new PermissionDeniedError('You do not have permission to download this file')
       if (answer?.status === 404) throw new Error('This file is no longer in your workspace')
       throw new Error('Orvanta could not download this file')
@@ -144,7 +145,7 @@ export class ErpNextSite {
       status: answer?.status,
       excType: exceptionName(failure),
     })
-    if (answer?.status === 401) throw new SessionExpiredError()
+    if (this.isSessionOver(answer)) throw new SessionExpiredError()
     if (answer?.status === 403) throw new PermissionDeniedError(PDF_NOT_ALLOWED)
     throw new Error(erpNextErrorMessage(failure, answer?.status))
   }
@@ -163,6 +164,10 @@ export class ErpNextSite {
     }
   }
 
+  private isSessionOver(answer: HttpResponse | null): boolean {
+    return answer?.status === 401 && isSiteFailure(answer.json())
+  }
+
   private payload(answer: HttpResponse): unknown {
     const body = answer.json()
     return body === undefined ? new TextDecoder().decode(answer.bytes) : unwrapPayload(body)
@@ -173,7 +178,7 @@ export class ErpNextSite {
     const failure = normalizeFailure(answer?.json())
     const excType = exceptionName(failure)
     this.log('warn', message, { path, status, excType })
-    if (status === 401) return new SessionExpiredError()
+    if (this.isSessionOver(answer)) return new SessionExpiredError()
     if (status === 403 || excType === 'PermissionError') return new PermissionDeniedError(refusalMessage(failure))
     const error = new Error(erpNextErrorMessage(failure, status))
     return retryableOnVersionTwo(status, failure) ? new RouteRejection(error) : error

@@ -7,7 +7,14 @@ import type {
 } from '../../shared/account-deletion.ts'
 import { boundedPositiveInteger, type Fields, fields, firstTextIn, isRecord } from '../../shared/checks.ts'
 import { settings } from '../../shared/settings.ts'
-import { type ConfigReader, type Http, type HttpRequest, NoAnswerError, vynHeaders } from '../core/index.ts'
+import {
+  type ConfigReader,
+  type Http,
+  type HttpRequest,
+  isVynFailure,
+  NoAnswerError,
+  vynHeaders,
+} from '../core/index.ts'
 import { type DesktopSession, SessionExpiredError, type VynProof } from '../identity/index.ts'
 import { parseUrl } from '../sign-in/index.ts'
 import { readConfirmation, readPolicy, readResult } from './account-deletion-answers.ts'
@@ -29,7 +36,7 @@ const nativeProof = (session: DesktopSession): VynProof => {
 const responseError = (body?: unknown, status?: number): Error => {
   const { code, message, details } = fields(fields(body).error)
   // A wrong password is refused with the same status as an ended session.
-  if (status === 401 && code !== 'REAUTHENTICATION_FAILED') return new SessionExpiredError()
+  if (status === 401 && isVynFailure(body) && code !== 'REAUTHENTICATION_FAILED') return new SessionExpiredError()
   const sentence = firstTextIn(details) || (typeof message === 'string' && message.trim())
   return new Error((sentence || 'Vyn could not complete account deletion.').slice(0, 500))
 }

@@ -7,17 +7,22 @@ export class VynApiError extends Error {
   readonly code: string | undefined
   readonly statusCode: number | undefined
   readonly retryAfterMs: number | undefined
+  private readonly fromService: boolean
 
-  constructor(message: string, details: { code?: string; statusCode?: number; retryAfterMs?: number } = {}) {
+  constructor(
+    message: string,
+    details: { code?: string; statusCode?: number; retryAfterMs?: number; fromService?: boolean } = {},
+  ) {
     super(message)
     this.code = details.code
     this.statusCode = details.statusCode
     this.retryAfterMs = details.retryAfterMs
+    this.fromService = details.fromService === true
   }
 
-  /** The service no longer accepts the credential that was sent. */
+  /** The service itself no longer accepts the credential that was sent. */
   get refused(): boolean {
-    return this.statusCode === 401 || this.statusCode === 403
+    return this.fromService && (this.statusCode === 401 || this.statusCode === 403)
   }
 }
 

@@ -15,6 +15,7 @@ import {
   tokens,
 } from './scripted-auth.ts'
 
+const ended = { status: 401, body: { exc_type: 'AuthenticationError' } }
 const credentials = { provider: 'erpnext', username: 'mara', password: 'secret', siteUrl: SITE }
 
 describe('signing in to a workspace', () => {
@@ -113,7 +114,8 @@ describe('a stored workspace session', () => {
     ['read anew', account, deviceToken(1), deviceToken(1)],
     ['kept while the site is down', { status: 503 }, undefined, deviceToken(1)],
     ['kept after nonsense', { body: { message: {} } }, undefined, deviceToken(1)],
-    ['dropped when refused', { status: 401 }, undefined, undefined],
+    ['dropped when refused', ended, undefined, undefined],
+    ['kept when a firewall refuses', { status: 403, body: '<html>' }, undefined, deviceToken(1)],
   ])('is %s', async (_name, bootstrap, restored, stored) => {
     const bench = await createAuthBench()
     await bench.signInToSite()
@@ -166,7 +168,8 @@ describe('renewing a workspace session', () => {
     const bench = await createAuthBench()
     const session = await bench.signInToSite()
     const other = { user: { ...siteAccount.user, id: 'tomas@acme.test' } }
-    bench.servers.on('refresh_device_session', { status: 401 }, { status: 500 }, () => bench.grant(2, other))
+    bench.servers.on('refresh_device_session', { status: 401 }, ended, { status: 500 }, () => bench.grant(2, other))
+    await expect(bench.auth.refresh(session)).rejects.toThrow('answered 401')
     await expect(bench.auth.refresh(session)).rejects.toBeInstanceOf(SessionExpiredError)
     await expect(bench.auth.refresh(session)).rejects.toThrow('answered 500')
     await expect(bench.auth.refresh(session)).rejects.toThrow('did not establish a valid Orvanta session')

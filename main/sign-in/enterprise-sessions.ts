@@ -93,7 +93,7 @@ export class EnterpriseSessions {
     } catch (failure) {
       const status = failureStatus(failure)
       log('warn', 'Orvanta session restore revalidation failed', { status, name: errorName(failure) })
-      if ((status === 401 || status === 403) && hold()) await keeper.end()
+      if (failure instanceof SiteStatusError && failure.refused && hold()) await keeper.end()
       return null
     }
   }
@@ -105,7 +105,8 @@ export class EnterpriseSessions {
       const rotated = await this.rotateEnterpriseDeviceSession(keeper.newestOf(held), hold)
       return await this.attachEnterpriseVynProofBestEffort(rotated, hold, false)
     } catch (failure) {
-      if (failure instanceof SiteStatusError && failure.status === 401) throw new SessionExpiredError()
+      if (failure instanceof SiteStatusError && failure.refused && failure.status === 401)
+        throw new SessionExpiredError()
       throw failure
     }
   }
@@ -251,7 +252,8 @@ export class EnterpriseSessions {
     try {
       return await this.completeEnterpriseVynExchange(session, device, hold)
     } catch (failure) {
-      if (!allowDeviceRotation || !(failure instanceof VynApiError) || failure.statusCode !== 401) throw failure
+      if (!allowDeviceRotation || !(failure instanceof VynApiError && failure.refused) || failure.statusCode !== 401)
+        throw failure
       this.outside.log('info', 'Vyn rejected the Enterprise device proof; rotating the ERP device session', {
         code: failure.code,
       })

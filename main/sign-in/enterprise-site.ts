@@ -1,11 +1,26 @@
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
-import { type DeviceMethod, type Http, type HttpRequest, type HttpResponse, NoAnswerError } from '../core/index.ts'
+import {
+  type DeviceMethod,
+  type Http,
+  type HttpRequest,
+  type HttpResponse,
+  isSiteFailure,
+  NoAnswerError,
+} from '../core/index.ts'
 
 /** A workspace's site answered with an error status. */
 export class SiteStatusError extends Error {
   override readonly name = 'SiteStatusError'
-  constructor(readonly status: number) {
+  constructor(
+    readonly status: number,
+    private readonly body?: unknown,
+  ) {
     super(`The workspace answered ${status}`)
+  }
+
+  /** The site itself no longer accepts the device's token. */
+  get refused(): boolean {
+    return isSiteFailure(this.body) && (this.status === 401 || this.status === 403)
   }
 }
 
@@ -36,7 +51,7 @@ export class EnterpriseSite {
 
   private async send(url: string, request: SiteRequest): Promise<HttpResponse> {
     const answer = await this.http({ method: 'POST', timeout: TIMEOUT, ...request, url })
-    if (answer.status < 200 || answer.status >= 300) throw new SiteStatusError(answer.status)
+    if (answer.status < 200 || answer.status >= 300) throw new SiteStatusError(answer.status, answer.json())
     return answer
   }
 }

@@ -1,9 +1,10 @@
-import { type Fields, fields } from '../../shared/checks.ts'
+import type { Fields } from '../../shared/checks.ts'
 import {
   type Clock,
   type ConfigReader,
   type Http,
   type HttpRequest,
+  isVynFailure,
   NoAnswerError,
   type VynAccountRoute,
   vynHeaders,
@@ -127,7 +128,7 @@ export class VynClient {
     const body = answer.json()
     if (status >= 200 && status < 300) return { data: vynData(body), status }
     const retryAfterMs = retryAfter(headers)
-    throw fields(body).ok === false
+    throw isVynFailure(body)
       ? vynErrorFromEnvelope(body, status, retryAfterMs)
       : new VynApiError('Vyn could not complete this request.', { statusCode: status, retryAfterMs })
   }

@@ -10,6 +10,7 @@ export const vynErrorFromEnvelope = (answer: unknown, statusCode?: number, retry
     code: text(code) || undefined,
     statusCode,
     retryAfterMs,
+    fromService: true,
   })
 }
 

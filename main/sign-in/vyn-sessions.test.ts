@@ -141,12 +141,21 @@ describe('restoring', () => {
       token: undefined,
       stored: 'access-2',
     },
-  ])('$name', async ({ age, bootstrap, refreshes, token, stored = token }) => {
+    {
+      name: 'keeps the session when a firewall refuses',
+      age: 61,
+      bootstrap: [all],
+      refresh: { status: 403, body: '<html>' },
+      refreshes: 1,
+      token: undefined,
+      stored: 'access-1',
+    },
+  ])('$name', async ({ age, bootstrap, refresh = data(tokens(2)), refreshes, token, stored = token }) => {
     const bench = await createAuthBench()
     await bench.signInToVyn()
     await bench.clock.pass(age * MINUTE)
     bench.servers.on('/bootstrap', ...bootstrap)
-    bench.servers.on('/auth/refresh', data(tokens(2)))
+    bench.servers.on('/auth/refresh', refresh)
     const restored = await bench.start().auth.restore()
     expect(restored?.token).toBe(token)
     expect(bench.servers.to('/auth/refresh')).toHaveLength(refreshes)

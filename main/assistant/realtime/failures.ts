@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/checks.ts'
-import { NoAnswerError } from '../../core/index.ts'
+import { isVynFailure, NoAnswerError } from '../../core/index.ts'
 
 /** The service answered, and not with what it was asked for. */
 export class RefusedAnswerError extends Error {
@@ -31,6 +31,7 @@ const responseCode = (failure: unknown): string => {
 
 /** The credentials themselves were refused: renewed ones may do. */
 export const isAuthenticationRejection = (failure: unknown): boolean => {
+  if (failure instanceof RefusedAnswerError && !isVynFailure(failure.body)) return false
   const status = responseStatus(failure)
   return status === 401 || (status === 403 && ['SESSION_INVALID', 'DEVICE_MISMATCH'].includes(responseCode(failure)))
 }
@@ -38,5 +39,8 @@ export const isAuthenticationRejection = (failure: unknown): boolean => {
 /** The same request may succeed later. */
 export const isTransientHttpFailure = (failure: unknown): boolean => {
   if (failure instanceof NoAnswerError) return failure.reason !== 'redirect' && failure.reason !== 'too-large'
-  return failure instanceof RefusedAnswerError && ([408, 425, 429].includes(failure.status) || failure.status >= 500)
+  if (!(failure instanceof RefusedAnswerError)) return false
+  const { status, body } = failure
+  // With 401 and 403 somebody in between may stand in the way for a while; the service's own refusal is final.
+  return [408, 425, 429].includes(status) || status >= 500 || ([401, 403].includes(status) && !isVynFailure(body))
 }

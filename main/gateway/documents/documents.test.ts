@@ -144,7 +144,9 @@ const setUp = () => {
     http: async request => {
       sent.push(request)
       const message = answers[new URL(request.url).pathname.split('.').at(-1) ?? '']?.(request)
-      return answerWith(typeof message === 'number' ? { status: message } : { body: { message } })
+      return answerWith(
+        typeof message === 'number' ? { status: message, body: { exc_type: 'Refused' } } : { body: { message } },
+      )
     },
     clock: systemClock,
     log: () => {},

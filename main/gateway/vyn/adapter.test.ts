@@ -78,7 +78,8 @@ describe('a request to the POS service', () => {
       { body: failed({ code: 'BUSY', message: ' Later ' }) },
       { message: 'Later', code: 'BUSY', status: undefined },
     ],
-    ['an ended session', { status: 401 }, { name: 'SessionExpiredError' }],
+    ['an ended session', { status: 401, body: failed({}) }, { name: 'SessionExpiredError' }],
+    ['a firewall', { status: 401, body: '<html>' }, { name: 'VynRequestError', status: 401 }],
     [
       'a refused right',
       { status: 403, body: '' },

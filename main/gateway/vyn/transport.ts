@@ -5,6 +5,7 @@ import {
   type Http,
   type HttpRequest,
   type HttpResponse,
+  isVynFailure,
   type Log,
   NoAnswerError,
   type VynBusinessRoute,
@@ -46,7 +47,7 @@ const INVALID_RESPONSE = 'Vyn returned an invalid response.'
  * may be with the first attempt, still at work.
  */
 const isRefusal = ({ status }: HttpResponse, body: unknown): boolean =>
-  fields(body).ok === false && status < 500 && status !== 409
+  isVynFailure(body) && status < 500 && status !== 409
 
 const vynFailure = (answer: unknown, status?: number): VynRequestError => {
   const error = fields(fields(answer).error)
@@ -101,12 +102,12 @@ export class VynTransport {
     const body = answer?.json()
     if (answer && answer.status >= 200 && answer.status < 300) {
       if (isRecord(body) && body.ok === true && 'data' in body) return body.data
-      throw fields(body).ok === false ? vynFailure(body) : new VynRequestError(INVALID_RESPONSE)
+      throw isVynFailure(body) ? vynFailure(body) : new VynRequestError(INVALID_RESPONSE)
     }
     const status = answer?.status
     const failure = vynFailure(body, status)
     this.log('warn', 'Vyn API request failed', { path, status, code: failure.code })
-    if (status === 401) throw new SessionExpiredError()
+    if (status === 401 && isVynFailure(body)) throw new SessionExpiredError()
     if (status === 403) throw new PermissionDeniedError(failure.message)
     throw failure
   }
