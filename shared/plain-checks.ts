@@ -45,12 +45,12 @@ export const parseJson = (text: string): unknown => {
   }
 }
 
-/** The first text that isn't blank, trimmed, however deep it lies; else an empty one. */
-export const firstTextIn = (value: unknown): string => {
+/** The first text that isn't blank, trimmed, as deep as anyone would put it; else an empty one. */
+export const firstTextIn = (value: unknown, depth = 50): string => {
   if (typeof value === 'string') return value.trim()
-  if (typeof value !== 'object' || value === null) return ''
+  if (typeof value !== 'object' || value === null || depth === 0) return ''
   for (const member of Object.values(value)) {
-    const found = firstTextIn(member)
+    const found = firstTextIn(member, depth - 1)
     if (found !== '') return found
   }
   return ''

@@ -1,4 +1,4 @@
-/** The failure of every assistant operation. */
+/** The failure of every assistant operation. Its message is written for the user. */
 export class VynAiUnavailableError extends Error {
   override readonly name: string = 'VynAiUnavailableError'
 
@@ -21,7 +21,38 @@ export class VynAiUnavailableError extends Error {
 export class VynAiSessionInvalidError extends VynAiUnavailableError {
   override readonly name = 'VynAiSessionInvalidError'
 
-  constructor(code?: string, status?: number) {
-    super('Vyn AI is reconnecting to your secure session.', true, code, status)
+  constructor() {
+    super('Vyn AI is reconnecting to your secure session.', true)
   }
 }
+
+const connectionFailures = {
+  IMAP_AUTH_FAILED: 'The incoming mail server did not accept this username and password.',
+  SMTP_AUTH_FAILED: 'The outgoing mail server did not accept this username and password.',
+  IMAP_CONNECT_FAILED: 'Vyn could not reach the incoming mail server.',
+  SMTP_CONNECT_FAILED: 'Vyn could not reach the outgoing mail server.',
+}
+export type VynAiConnectionFailureCode = keyof typeof connectionFailures
+
+export const isVynAiConnectionFailureCode = (value: unknown): value is VynAiConnectionFailureCode =>
+  typeof value === 'string' && Object.hasOwn(connectionFailures, value)
+
+/** What to say when the service gives no reason of its own. */
+export const vynAiConnectionFailureFallback = (code: VynAiConnectionFailureCode): string => connectionFailures[code]
+
+/** A mail server refused the account that the user entered. */
+export class VynAiConnectionVerificationError extends VynAiUnavailableError {
+  override readonly name = 'VynAiConnectionVerificationError'
+
+  constructor(
+    override readonly code: VynAiConnectionFailureCode,
+    message: string,
+  ) {
+    super(message, false, code)
+  }
+}
+
+/** The service's code when Developer Mode wants a more recent sign-in at the workspace. */
+export const VYN_AI_ASSERTION_STALE = 'ENTERPRISE_ASSERTION_STALE'
+export const DEVELOPER_MODE_NEEDS_SIGN_IN =
+  'Developer Mode needs a fresh sign-in from your ERPNext site. Sign out and back in, then send again.'

@@ -1,11 +1,31 @@
-import type { VynAiChatSummary } from '../../shared/assistant/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { VynAiUnavailableError } from './failures.ts'
+import { attachmentMethods } from './client/attachments.ts'
+import { chatMethods } from './client/chats.ts'
+import { documentWorkMethods } from './client/document-work.ts'
+import { eventMethods } from './client/events.ts'
+import { jobMethods } from './client/jobs.ts'
+import { projectMethods } from './client/projects.ts'
+import { settingsMethods } from './client/settings.ts'
+import { speechMethods } from './client/speech.ts'
+import { type AssistantServices, AssistantTransport } from './client/transport.ts'
+import { turnMethods } from './client/turns.ts'
 
-/** The client of the assistant service. It keeps nothing between calls. */
-export class VynAiService {
-  /** The live chats of the session's assistant account. */
-  async chats(_session: DesktopSession): Promise<{ chats: VynAiChatSummary[] }> {
-    throw new VynAiUnavailableError('Vyn AI is not part of this build yet.')
+/**
+ * The one client of the assistant service. Each method takes the session that it acts for, checks its arguments, makes
+ * one request and answers a checked record; nothing is kept between calls. Its failures are `VynAiUnavailableError`s.
+ */
+export const createVynAiService = (services: AssistantServices) => {
+  const transport = new AssistantTransport(services)
+  return {
+    ...chatMethods(transport),
+    ...eventMethods(transport),
+    ...turnMethods(transport),
+    ...jobMethods(transport),
+    ...speechMethods(transport),
+    ...settingsMethods(transport),
+    ...projectMethods(transport),
+    ...attachmentMethods(transport),
+    ...documentWorkMethods(transport),
   }
 }
+
+export type VynAiService = ReturnType<typeof createVynAiService>

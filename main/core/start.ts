@@ -10,7 +10,7 @@ import {
   createBackgroundAiRuntime,
   createDocumentWorkNotifications,
 } from '../approvals/index.ts'
-import { RealtimeService, VynAiService } from '../assistant/index.ts'
+import { createVynAiService, RealtimeService } from '../assistant/index.ts'
 import { createComputerControl, registerComputerControlIpc } from '../computer-control/index.ts'
 import { DocumentOutputs, registerDocumentOutput } from '../document-output/index.ts'
 import { FilesService, registerFilesIpc } from '../files/index.ts'
@@ -174,7 +174,7 @@ const startApplication = async (application: Application): Promise<void> => {
     auth,
     api,
     realtime,
-    vynAi: new VynAiService(),
+    vynAi: createVynAiService({ http, log, vynApiUrl: () => config().vynApiUrl }),
     dashboardCache,
     liveWindow,
     config,

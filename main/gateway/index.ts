@@ -22,3 +22,4 @@ export {
 } from './policy/access.ts'
 export { unavailableScope } from './policy/data-scope.ts'
 export { assertRendererApiRequest } from './policy/request.ts'
+export { query } from './query.ts'

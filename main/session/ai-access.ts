@@ -1,7 +1,9 @@
 import type { Stop } from '../../platform/index.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import {
+  DEVELOPER_MODE_NEEDS_SIGN_IN,
   type RealtimeService,
+  VYN_AI_ASSERTION_STALE,
   type VynAiService,
   VynAiSessionInvalidError,
   VynAiUnavailableError,
@@ -49,7 +51,6 @@ export interface ProofServices {
 const VYN_PROOF_MINIMUM_REMAINING_MS = 15_000
 const VYN_AI_PROOF_RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000, 3_600_000]
 const REALTIME_RETRY_WINDOW_MS = 60_000
-const VYN_AI_ASSERTION_STALE = 'ENTERPRISE_ASSERTION_STALE'
 
 const sessionChanged = () => new Error('Your Orvanta session changed while Vyn AI was reconnecting.')
 const notReconnected = () =>
@@ -220,11 +221,7 @@ export class AssistantProofUpkeep {
 
   developerModeNotOffered(session: DesktopSession): VynAiUnavailableError {
     return isEnterpriseProof(session) && enterpriseExchangeIsStale(session, this.services.clock.now())
-      ? new VynAiUnavailableError(
-          'Developer Mode needs a fresh sign-in from your ERPNext site. Sign out and back in, then send again.',
-          false,
-          VYN_AI_ASSERTION_STALE,
-        )
+      ? new VynAiUnavailableError(DEVELOPER_MODE_NEEDS_SIGN_IN, false, VYN_AI_ASSERTION_STALE)
       : new VynAiUnavailableError('Developer Mode is available only to eligible Vyn Enterprise businesses.')
   }
 

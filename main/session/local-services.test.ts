@@ -9,7 +9,7 @@ import type { WindowOptions } from '../../platform/index.ts'
 import { createMemoryPlatform, type MemoryPlatform } from '../../platform/memory/index.ts'
 import { channels, type RequestKey } from '../../shared/channels.ts'
 import type { Gets } from '../../shared/messages.ts'
-import { RealtimeService, VynAiService } from '../assistant/index.ts'
+import { createVynAiService, RealtimeService } from '../assistant/index.ts'
 import { createConfigReader } from '../core/config.ts'
 import { createHttp, StateFile } from '../core/index.ts'
 import { ManualClock } from '../core/manual-clock.ts'
@@ -55,7 +55,7 @@ const start = async () => {
     auth,
     api: new ApiClient({ http, clock, log, vynApiUrl }),
     realtime: new RealtimeService(liveWindow, vynApiUrl(), { http, clock, log }),
-    vynAi: new VynAiService(),
+    vynAi: createVynAiService({ http, log, vynApiUrl }),
     dashboardCache: new DashboardCache({ file: file('orvanta-dashboard-cache.json'), vault, clock, log }),
     liveWindow,
     config,
