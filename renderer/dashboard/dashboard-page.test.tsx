@@ -99,6 +99,11 @@ it('shows the stored figures while the service is away, and asks no more', async
   await screen.findByText('Offline snapshot')
   await sales('AED 111')
   expect(bridge.api).toHaveBeenCalledOnce()
+
+  bridge.api.mockResolvedValue(earning(222))
+  fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
+  await sales('AED 222')
+  expect(screen.queryByText('Offline snapshot')).toBeNull()
 })
 
 it('does not bring back figures that the account may no longer see', async () => {
@@ -118,16 +123,20 @@ it('does not bring back figures that the account may no longer see', async () =>
   await sales('Loading')
 })
 
-it('keeps the figures while the store is asked for another period, and no longer', async () => {
-  bridge.api.mockResolvedValueOnce(earning(222)).mockReturnValue(new Promise(() => {}))
+it('keeps the figures until those of another period or a failure are there', async () => {
+  let refuse = (_: Error) => {}
+  bridge.api.mockResolvedValueOnce(earning(222)).mockReturnValueOnce(new Promise((_, reject) => (refuse = reject)))
   start()
   await sales('AED 222')
-  let found = (_: null) => {}
-  bridge.dashboardCache.read.mockReturnValue(new Promise(resolve => (found = resolve)))
+  expect(screen.queryByText('Updating…')).toBeNull()
   act(() => useAppStore.getState().setFilters({ from: '2025-03-10' }))
+  await settle()
   await sales('AED 222')
-  found(null)
-  await sales('Loading')
+  expect(screen.getByText('Updating…')).toBeDefined()
+  bridge.api.mockRejectedValue(new Error('No answer.'))
+  refuse(new Error('No answer.'))
+  await screen.findByText('No answer.')
+  await sales('Data unavailable')
 })
 
 it('asks for a business before it adds up several currencies', async () => {

@@ -1,6 +1,5 @@
-import { CloudOff } from 'lucide-react'
 import { useMemo, useState } from 'react'
-import { EmptyState, ErrorState, PageLoader, Spinner } from '../kit/index.ts'
+import { EmptyState, ErrorState, Notice, PageLoader, ReadNotice, RetryButton, Spinner } from '../kit/index.ts'
 import {
   dashboardFiltersForBackend,
   dashboardNeedsCompany,
@@ -22,7 +21,7 @@ export const DashboardPage = () => {
   const filters = useMemo(() => dashboardFiltersForBackend(chosen, backend), [chosen, backend])
   const needsCompany = dashboardNeedsCompany(chosen, session)
   const account = session && vynAiAccountScope(session)
-  const { result, error, loading, updating, retry } = useDashboard(filters, account, !needsCompany)
+  const { result, error, loading, updating, problem, offline, retry } = useDashboard(filters, account, !needsCompany)
   const [view, setView] = useState<CashflowView>('flow')
 
   if (needsCompany) {
@@ -50,21 +49,24 @@ export const DashboardPage = () => {
     <>
       <h1 className={styles.quiet}>Dashboard</h1>
       <div className={styles.page}>
+        <ReadNotice problem={problem} />
+        {offline && (
+          <Notice tone="neutral" action={<RetryButton {...offline} />}>
+            <strong>Offline snapshot</strong> · {freshness(result.updatedAt)}
+          </Notice>
+        )}
         <DashboardLayout snapshot={result.snapshot} session={session} view={view} onView={setView} />
       </div>
-      <StatusLine result={result} updating={updating} />
+      {!offline && <StatusLine result={result} updating={updating} />}
     </>
   )
 }
 
-const StatusLine = ({ result: { source, updatedAt }, updating }: { result: DashboardResult; updating: boolean }) => {
-  const live = source === 'live'
-  return (
-    <div role="status" className={live ? styles.quiet : styles.status}>
-      {!live && (updating ? <Spinner /> : <CloudOff />)}
-      <span>
-        <strong>{live ? 'Live data' : updating ? 'Updating…' : 'Offline snapshot'}</strong> · {freshness(updatedAt)}
-      </span>
-    </div>
-  )
-}
+const StatusLine = ({ result, updating }: { result: DashboardResult; updating: boolean }) => (
+  <div role="status" className={updating ? styles.status : styles.quiet}>
+    {updating && <Spinner />}
+    <span>
+      <strong>{updating ? 'Updating…' : 'Live data'}</strong> · {freshness(result.updatedAt)}
+    </span>
+  </div>
+)

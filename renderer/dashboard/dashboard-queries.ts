@@ -9,6 +9,7 @@ import type { DashboardFilters, DashboardSnapshot, DashboardTransaction } from '
 import { isRecord } from '../../shared/plain-checks.ts'
 import type { RecordPage } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
+import { type ReadProblem, useReading } from '../kit/index.ts'
 import { filterParams, readBusiness, useAppStore, type WorkspaceFilters } from '../shell/index.ts'
 import { canUseOfflineSnapshot } from './offline-rule.ts'
 
@@ -79,16 +80,22 @@ const loadDashboard = async (filters: DashboardFilters): Promise<DashboardResult
 
 export interface DashboardView {
   result?: DashboardResult
+  /** Stands in place of the figures. */
   error: Error | null
   /** There may still be something to show. */
   loading: boolean
+  /** The figures only stand in until those that were asked for are there. */
   updating: boolean
+  /** The figures are there, but couldn't be read anew. */
+  problem: ReadProblem | null
+  /** The last reading found the service away. */
+  offline: Omit<ReadProblem, 'message'> | null
   retry: () => void
 }
 
 /**
- * The figures for these filters: the stored ones until the live ones are there. While the store is asked, those of the
- * filters before stay, so that a change of filter doesn't flicker. `account` tells whose they are.
+ * The figures for these filters: the stored ones until the live ones are there. Until either can be had, those of the
+ * filters before stay, and with them the place that somebody has scrolled to. `account` tells whose they are.
  */
 export const useDashboard = (filters: DashboardFilters, account: string | null, enabled: boolean): DashboardView => {
   const client = useQueryClient()
@@ -101,20 +108,24 @@ export const useDashboard = (filters: DashboardFilters, account: string | null, 
     staleTime: 0,
     gcTime: 0,
   })
+  const { error, problem } = useReading(live)
   const result = live.data ?? stored.data ?? undefined
 
   const before = useRef<{ account: string | null; result: DashboardResult }>(null)
   useEffect(() => {
-    if (live.isError || !enabled) before.current = null
+    if (error || !enabled) before.current = null
     else if (result) before.current = { account, result }
   })
-  const held = stored.isPending && before.current?.account === account ? before.current.result : undefined
+  const held = before.current?.account === account ? before.current.result : undefined
 
   return {
     result: result ?? held,
-    error: live.error,
+    error,
     loading: live.isPending || stored.isPending,
-    updating: live.isFetching,
+    updating: !live.data,
+    problem,
+    offline:
+      live.data?.source === 'cache' && !problem ? { busy: live.isFetching, retry: () => void live.refetch() } : null,
     retry: () => {
       // What the store held may be gone too: it is cleared once the account may no longer see the figures.
       void client.resetQueries({ queryKey: storedKey(filters), exact: true })

@@ -38,7 +38,7 @@ export {
 export { EmptyState, ErrorState, PageLoader, StateView } from './page-states.tsx'
 export { PickDialog } from './pick-dialog.tsx'
 export { ProgressBar } from './progress.tsx'
-export { type Reading, ReadNotice, type ReadProblem, useReading } from './reading.tsx'
+export { type Reading, ReadNotice, type ReadProblem, RetryButton, useReading } from './reading.tsx'
 export {
   cells,
   RecordList,

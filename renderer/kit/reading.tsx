@@ -57,8 +57,8 @@ export const useReading = (read: Read): Reading => {
   }
 }
 
-export const RetryButton = ({ busy, retry }: ReadProblem) => (
-  <Button size="small" icon={RefreshCw} loading={busy} onClick={retry}>
+export const RetryButton = ({ busy, retry }: Omit<ReadProblem, 'message'>) => (
+  <Button variant="text" size="small" icon={RefreshCw} loading={busy} onClick={retry}>
     Try again
   </Button>
 )
