@@ -18,6 +18,7 @@ export interface Platform {
   readonly notifications: Notifications
   readonly tray: Tray
   readonly power: Power
+  readonly shortcuts: GlobalShortcuts
   readonly updates: UpdateClient
 }
 
@@ -305,7 +306,16 @@ export interface Tray {
 
 export interface Power {
   idleSeconds(): Promise<number>
+  /** Unknown where the system doesn't tell, and until it has told for the first time. */
+  lockState(): 'unlocked' | 'locked' | 'unknown'
   on(event: 'lock' | 'unlock' | 'suspend' | 'resume', listener: () => void): Stop
+}
+
+/** Keys that reach the application while any other program has the focus. */
+export interface GlobalShortcuts {
+  /** False when another program has taken the keys, or where the system offers none to programs. */
+  register(accelerator: string, pressed: () => void): Promise<boolean>
+  unregister(accelerator: string): void
 }
 
 // --- Newer releases of the application ---

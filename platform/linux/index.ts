@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { errorText } from '../../shared/failures.ts'
-import type { AppWindow, Platform } from '../index.ts'
+import type { AppWindow, GlobalShortcuts, Platform } from '../index.ts'
 import type { Report } from '../quit-order.ts'
 import { createLinuxBrowser } from './browser/index.ts'
 import { createFacts, createLinuxSystem, type FactsOptions, type SystemParts } from './system/index.ts'
@@ -79,6 +79,8 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
   })
   const { life, dialogs, opener, vault, notifications, tray, power } = system
   const { screens, windows, menu } = browser
+  /** Here a desktop gives its keys to no program; what would need them is offered on other systems only. */
+  const shortcuts: GlobalShortcuts = { register: async () => false, unregister: () => undefined }
   return {
     facts,
     life,
@@ -91,6 +93,7 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
     notifications,
     tray,
     power,
+    shortcuts,
     updates,
     page: window => browser.page(window),
     close,

@@ -29,6 +29,9 @@ export interface MemoryScript {
   notifications: boolean
   tray: boolean
   idleSeconds: number
+  lockState: ReturnType<Power['lockState']>
+  /** Another program has every global shortcut. */
+  shortcutsTaken: boolean
 }
 
 /** What the application has asked of the system, the oldest first. */
@@ -51,7 +54,7 @@ export interface ShownNotice extends Notice {
 }
 
 export interface MemorySystem
-  extends Pick<Platform, 'life' | 'dialogs' | 'opener' | 'vault' | 'notifications' | 'tray' | 'power'> {
+  extends Pick<Platform, 'life' | 'dialogs' | 'opener' | 'vault' | 'notifications' | 'tray' | 'power' | 'shortcuts'> {
   script: MemoryScript
   calls: MemoryCalls
   /** The notifications and the tray icon that are there now. */
@@ -64,6 +67,8 @@ export interface MemorySystem
     activate(): void
     windowsClosed(): void
     power(event: Parameters<Power['on']>[0]): void
+    /** The user presses the keys; answers whether the application has them. */
+    shortcut(accelerator: string): boolean
     /** The keyring was replaced: what it protected can't be read any more. */
     loseKey(): void
   }
@@ -89,6 +94,8 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
     notifications: true,
     tray: true,
     idleSeconds: 0,
+    lockState: 'unlocked',
+    shortcutsTaken: false,
   }
   const calls: MemoryCalls = {
     openFiles: [],
@@ -107,6 +114,7 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
   const activations = new Listeners()
   const allClosed = new Listeners()
   const power = { lock: new Listeners(), unlock: new Listeners(), suspend: new Listeners(), resume: new Listeners() }
+  const shortcuts = new Map<string, () => void>()
   let key = randomBytes(KEY_BYTES)
   let trayIcon: TrayState | null = null
   let about = { name: 'Orvanta', version: facts.version, owner: '' }
@@ -220,7 +228,16 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
     },
     power: {
       idleSeconds: async () => script.idleSeconds,
+      lockState: () => script.lockState,
       on: (event, listener) => power[event].add(listener),
+    },
+    shortcuts: {
+      async register(accelerator, pressed) {
+        if (script.shortcutsTaken || shortcuts.has(accelerator)) return false
+        shortcuts.set(accelerator, pressed)
+        return true
+      },
+      unregister: accelerator => shortcuts.delete(accelerator),
     },
     happen: {
       secondStart(args, folder = facts.home) {
@@ -230,7 +247,14 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
       openUrl: url => urls.emit(url),
       activate: () => activations.emit(),
       windowsClosed: () => allClosed.emit(),
-      power: event => power[event].emit(),
+      power(event) {
+        if (event === 'lock' || event === 'unlock') script.lockState = event === 'lock' ? 'locked' : 'unlocked'
+        power[event].emit()
+      },
+      shortcut(accelerator) {
+        shortcuts.get(accelerator)?.()
+        return shortcuts.has(accelerator)
+      },
       loseKey() {
         key = randomBytes(KEY_BYTES)
       },

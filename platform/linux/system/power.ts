@@ -38,6 +38,8 @@ export class DesktopPower implements Power {
     resume: new Listeners(),
   }
   private readonly lockedBy = { session: false, saver: false }
+  /** Whether any source has told of the lock. */
+  private told = false
   /** Settles once every source listens or has turned out to be missing. */
   watching: Promise<unknown> | null = null
 
@@ -46,6 +48,11 @@ export class DesktopPower implements Power {
     private readonly environment: Environment,
     readonly idleSeconds: () => Promise<number>,
   ) {}
+
+  lockState(): ReturnType<Power['lockState']> {
+    if (!this.told) return 'unknown'
+    return this.lockedBy.session || this.lockedBy.saver ? 'locked' : 'unlocked'
+  }
 
   on(event: PowerEvent, listener: () => void): Stop {
     this.watching ??= Promise.allSettled([this.watchSleep(), this.watchSession(), this.watchSaver()])
@@ -68,6 +75,7 @@ export class DesktopPower implements Power {
       if (locked) this.setLocked('session', locked.value === true)
     })
     this.lockedBy.session = (await system.property(session, 'LockedHint')) === true
+    this.told = true
   }
 
   private async watchSaver(): Promise<void> {
@@ -79,6 +87,7 @@ export class DesktopPower implements Power {
   private setLocked(source: 'session' | 'saver', locked: boolean): void {
     const before = this.lockedBy.session || this.lockedBy.saver
     this.lockedBy[source] = locked
+    this.told = true
     const now = this.lockedBy.session || this.lockedBy.saver
     if (now !== before) this.listeners[now ? 'lock' : 'unlock'].emit()
   }
