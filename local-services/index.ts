@@ -27,6 +27,7 @@ import { LiveConnections } from './live-connections.ts'
 import { people } from './people.ts'
 import { routeConnections } from './preload.mjs'
 import { createStage, startServer } from './server.ts'
+import { SpeechModels } from './speech-models/index.ts'
 import type { Switches } from './switches.ts'
 import { Releases } from './updates/index.ts'
 import { World, type WorldOptions } from './world.ts'
@@ -90,7 +91,11 @@ export const startServices = async (given: Partial<ServicesOptions> = {}): Promi
   const certificate = await loadCertificate(options.cacheFolder, [posHost, `*.${options.enterpriseDomain}`])
 
   const releases = new Releases(options.posSite)
-  const newStage = () => createStage(new World(options, options.createBusiness(options)), releases)
+  const speechModels = new SpeechModels(options.posSite, {
+    maker: join(project, 'local-services/speech-models/build.mjs'),
+    folder: join(options.cacheFolder, 'speech-models'),
+  })
+  const newStage = () => createStage(new World(options, options.createBusiness(options)), releases, speechModels)
   let stage = newStage()
   const current = () => stage
   const live = new LiveConnections(current)

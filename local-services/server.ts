@@ -11,6 +11,7 @@ import type { Certificate } from './certificate.ts'
 import { createErpnext, type Erpnext, siteFailure } from './erpnext/index.ts'
 import type { LiveConnections } from './live-connections.ts'
 import { createPos, type Pos, posFailure } from './pos/index.ts'
+import type { SpeechModels } from './speech-models/index.ts'
 import type { Fault, RequestRecord } from './switches.ts'
 import type { Releases } from './updates/index.ts'
 import type { World } from './world.ts'
@@ -102,7 +103,7 @@ const observed =
     entry.status = context.res.status
   }
 
-export const createStage = (world: World, releases: Releases): Stage => {
+export const createStage = (world: World, releases: Releases, speechModels: SpeechModels): Stage => {
   const { posSite, enterpriseDomain, workspaces } = world.options
   const posHost = new URL(posSite).hostname
   const sites = new Set(workspaces.map(name => `${name}.${enterpriseDomain}`))
@@ -111,6 +112,7 @@ export const createStage = (world: World, releases: Releases): Stage => {
   const app = new Hono<NodeEnv>()
   app.use(observed(world, host => host === posHost))
   app.route(new URL(releases.address).pathname, releases.routes)
+  app.route(new URL(speechModels.address).pathname, speechModels.routes)
   app.all('*', context => {
     const { hostname } = new URL(context.req.url)
     if (hostname === posHost) return pos.app.fetch(context.req.raw, context.env)

@@ -52,6 +52,13 @@ const forDisplay = [
   { programs: ['xdg-open'], package: 'xdg-utils' },
 ]
 
+/** The local services make the speech models that they offer. */
+const forServices = [
+  { programs: ['flite'], package: 'flite' },
+  { programs: ['espeak-ng'], package: 'espeak-ng' },
+  { programs: ['bzip2'], package: 'bzip2' },
+]
+
 /** A desktop brings its own file dialogs. */
 const forUser = [{ programs: ['zenity'], package: 'zenity' }]
 /** Play the desktop's services. */
@@ -107,14 +114,15 @@ const installPrograms = wanted => {
   if (!apt(install)) throw new Error(`The programs could not be installed. The command was:\n\n  ${command}\n`)
 }
 
-/** @param {{ display?: boolean, session?: boolean, user?: boolean, tests?: boolean }} needs What is wanted beside the browser. */
-export const setUp = ({ display, session, user, tests }) => {
+/** @param {{ display?: boolean, session?: boolean, services?: boolean, user?: boolean, tests?: boolean }} needs What is wanted beside the browser. */
+export const setUp = ({ display, session, services, user, tests }) => {
   if (process.platform !== 'linux') throw new Error('Orvanta runs on Linux for now.')
   installPrograms([
     browser,
     sandbox,
     ...(session ? forSession : []),
     ...(display ? forDisplay : []),
+    ...(services ? forServices : []),
     ...(user ? forUser : []),
     ...(tests ? forTests : []),
   ])

@@ -57,7 +57,8 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, stop)
 try {
   const display = !process.env.DISPLAY
   const bus = display || !(process.env.DBUS_SESSION_BUS_ADDRESS || existsSync(`/run/user/${process.getuid()}/bus`))
-  setUp({ display, session: bus, user: display })
+  const ownServices = Boolean(process.env.ORVANTA_VYN_URL || process.env.ORVANTA_VYN_API_URL)
+  setUp({ display, session: bus, services: !ownServices, user: display })
   await buildAll()
 
   const found = bus ? findSession() : null
@@ -71,7 +72,7 @@ try {
     writeFileSync(note, JSON.stringify({ pid: process.pid, env: shared }), { mode: 0o600 })
     started.push(async () => rmSync(note, { force: true }))
   }
-  if (!found && !process.env.ORVANTA_VYN_URL && !process.env.ORVANTA_VYN_API_URL) {
+  if (!found && !ownServices) {
     const { services, environment } = await startServices(env)
     started.push(() => end(services))
     env = { ...env, ...environment }

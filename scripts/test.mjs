@@ -66,7 +66,7 @@ const countShares = () => {
 }
 
 try {
-  setUp({ display: true, session: true, tests: true })
+  setUp({ display: true, session: true, services: true, tests: true })
   const [built] = await Promise.all([
     plainCheck('build', process.execPath, ['scripts/build.mjs']),
     plainCheck('types', 'node_modules/.bin/tsc', ['-b']),
