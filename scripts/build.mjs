@@ -15,8 +15,8 @@ const program = entries => ({
     sourcemap: true,
     rolldownOptions: {
       input: entries,
-      // Only tests load it, and they have it.
-      external: ['puppeteer-core'],
+      // Only tests load the first, and they have it. The second is no JavaScript.
+      external: ['puppeteer-core', 'sherpa-onnx-node'],
       output: {
         format: 'es',
         entryFileNames: '[name].js',
@@ -40,7 +40,11 @@ const pageScript = (entry, name, fileName) => ({
 const parts = {
   main: {
     from: ['main', 'platform', 'shared'],
-    configs: [program({ main: 'main/core/main.ts' })],
+    configs: [
+      program({ main: 'main/core/main.ts' }),
+      program({ 'speech-process': 'main/voice-worker/speech-process.ts' }),
+      program({ 'model-unpacker': 'main/voice/models/unpack-thread.ts' }),
+    ],
   },
   renderer: { from: ['renderer', 'bridge', 'shared', 'vite.config.ts'], configs: [{ configFile: 'vite.config.ts' }] },
   bridge: {

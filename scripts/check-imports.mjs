@@ -28,6 +28,7 @@ const features = {
     'session',
     'document-output',
     'files',
+    'voice-worker',
     'voice',
     'updates',
     'approvals',

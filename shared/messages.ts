@@ -60,6 +60,17 @@ import type { VynShift } from './shifts.ts'
 import type { ShortcutCommand } from './shortcuts.ts'
 import type { UpdateState } from './updates.ts'
 import type {
+  SpeakRequest,
+  SpokenAudio,
+  VoiceModelSnapshot,
+  VoiceNote,
+  VoiceNoteInput,
+  VoiceNoteKey,
+  VoiceShortcutPreferences,
+  VoiceShortcutStatus,
+  VoiceTranscript,
+} from './voice.ts'
+import type {
   FilesListing,
   FilesListRequest,
   FilesSearchRequest,
@@ -155,7 +166,17 @@ export interface RequestTypes {
   vynAiAddProjectFile: { asks: { projectId: number; attachmentId: string }; gets: { file: VynAiProjectFile } }
   /** Takes the id that the project's list gave the file. */
   vynAiRemoveProjectFile: { asks: { projectId: number; attachmentId: string }; gets: VynAiDeleted<string> }
+  voiceShortcutStatus: { asks: void; gets: VoiceShortcutStatus }
+  voiceShortcutConfigure: { asks: VoiceShortcutPreferences; gets: VoiceShortcutStatus }
   voiceShortcutPending: { asks: void; gets: PendingVoiceShortcut | null }
+  voiceModels: { asks: void; gets: VoiceModelSnapshot }
+  /** Of recognition and one voice, the default one unless named. Answers once they are installed. */
+  voiceEnsureModels: { asks: { voice?: string }; gets: VoiceModelSnapshot }
+  voiceSpeak: { asks: SpeakRequest; gets: SpokenAudio }
+  voiceSpeakCancel: { asks: { utteranceId: string }; gets: unknown }
+  voiceNotes: { asks: { chatId: number }; gets: VoiceNote[] }
+  voiceNoteSave: { asks: VoiceNoteInput; gets: VoiceNote }
+  voiceNoteRead: { asks: VoiceNoteKey; gets: { format: VoiceNote['format']; bytes: Uint8Array } }
 }
 
 export interface OneWayTypes {
@@ -176,6 +197,10 @@ export interface EventTypes {
   backgroundAiNavigate: void
   vynAiDocumentNavigate: void
   voiceShortcutRequested: void
+  voiceShortcutStatusChanged: VoiceShortcutStatus
+  voiceModelProgress: VoiceModelSnapshot
+  voiceTranscript: VoiceTranscript
+  voiceListeningEnded: { sessionId: string }
 }
 
 export type Asks<K extends RequestKey> = K extends keyof RequestTypes ? RequestTypes[K]['asks'] : unknown

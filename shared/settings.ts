@@ -10,6 +10,8 @@ export const settings = {
   enterpriseDomain: 'enterprise.vyn.test',
   /** What the workspace's server module writes before every device token. */
   deviceTokenPrefix: 'ovd_',
+  /** The folder of the speech models: their manifest and their archives. */
+  voiceModels: 'https://pos.vyn.test/download/models',
   /** The folder of this build's releases: one feed file for each channel, and the packages. */
   updateFeed: 'https://pos.vyn.test/orvanta-updates',
   /** The public half of the Ed25519 key that signs releases (SPKI, base64). A build without one takes no updates. */

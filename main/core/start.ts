@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { Worker } from 'node:worker_threads'
 import type { Platform } from '../../platform/index.ts'
 import { errorText } from '../../shared/failures.ts'
 import { settings } from '../../shared/settings.ts'
@@ -23,6 +22,8 @@ import {
   createVoiceShortcutRuntime,
   registerLiveVoiceIpc,
   registerVoiceIpc,
+  startSpeechProcess,
+  unpackInThread,
   VoiceEngine,
   VoiceModelStore,
   VoiceNoteStore,
@@ -195,12 +196,16 @@ const startApplication = async (application: Application): Promise<void> => {
   })
 
   const audio = new AudioSessionArbiter()
-  const voiceShortcut = createVoiceShortcutRuntime({
+  const voiceShortcut = createVoiceShortcutRuntime(requests, {
     access,
     audio,
     getWindow: liveWindow,
     showWindow: showMainWindow,
-    storeBuild: facts.storeBuild,
+    facts,
+    power: platform.power,
+    shortcuts: platform.shortcuts,
+    file: new StateFile(join(facts.userData, 'voice-shortcut.json')),
+    clock,
   })
   life.onQuit(() => {
     voiceShortcut.dispose()
@@ -211,14 +216,24 @@ const startApplication = async (application: Application): Promise<void> => {
 
   updates.registerIpc(requests)
 
-  const engine = new VoiceEngine({ spawn: () => new Worker(join(codeFolder, 'main', 'speech-worker.js')), log })
+  const engine = new VoiceEngine({
+    spawn: () => startSpeechProcess(join(codeFolder, 'main', 'speech-process.js'), log),
+    clock,
+    log,
+  })
   const stopLocalVoice = registerVoiceIpc(requests, {
     engine,
-    models: new VoiceModelStore({ root: join(facts.userData, 'models'), log }),
+    models: new VoiceModelStore({
+      root: join(facts.userData, 'models'),
+      baseUrl: settings.voiceModels,
+      extract: unpackInThread(join(codeFolder, 'main', 'model-unpacker.js')),
+      log,
+    }),
     notes: new VoiceNoteStore(join(facts.userData, 'voice')),
     getWindow: liveWindow,
     audio,
     assertAudioAllowed,
+    storeBuild: facts.storeBuild,
     log,
   })
   life.onQuit(async () => {

@@ -1,12 +1,14 @@
-export { AudioSessionArbiter } from './audio-session-arbiter.ts'
-export {
-  registerLiveVoiceIpc,
-  registerVoiceIpc,
-  VoiceEngine,
-  VoiceModelStore,
-  VoiceNoteStore,
-} from './local-voice.ts'
+export { type AudioLease, AudioSessionArbiter } from './audio-session-arbiter.ts'
+export { assertVoiceConversationsAvailable } from './availability.ts'
+export { registerLiveVoiceIpc } from './live-voice.ts'
+export { VoiceModelStore } from './models/model-store.ts'
+export { unpackInThread } from './models/unpack-thread.ts'
+export { VoiceNoteStore } from './notes/note-store.ts'
+export type { VoiceShortcutService } from './shortcut/shortcut-service.ts'
 export {
   createVoiceShortcutRuntime,
-  type VoiceShortcutService,
-} from './voice-shortcut-runtime.ts'
+  type VoiceShortcutRuntime,
+} from './shortcut/voice-shortcut-runtime.ts'
+export { registerVoiceIpc } from './speech/register-voice.ts'
+export { startSpeechProcess } from './speech/start-speech-process.ts'
+export { VoiceEngine } from './speech/voice-engine.ts'

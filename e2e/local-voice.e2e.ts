@@ -1,0 +1,63 @@
+// Speech on this computer with the real engine and the models of the local services.
+
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { launch, serve } from './harness.ts'
+
+it('downloads a voice, speaks, listens, and survives a damaged model', async () => {
+  const services = await serve()
+  const application = await launch({ services })
+  const phases = await application.onScreen(async orvanta => {
+    const seen = new Set<string>()
+    orvanta.voice.onModelProgress(({ models }) => {
+      for (const { phase } of models) seen.add(phase)
+    })
+    const { models } = await orvanta.voice.ensureModels({})
+    return { seen: [...seen], ready: models.filter(model => model.phase === 'ready').map(({ id }) => id) }
+  })
+  expect(phases.ready).toEqual(['practice-listener', 'clara'])
+  expect(phases.seen).toEqual(expect.arrayContaining(['downloading', 'extracting', 'ready']))
+
+  const heard = await application.onScreen(async orvanta => {
+    const saveAs = { chatId: 1, messageId: 2 }
+    const text = 'The report is ready. Three invoices are overdue.'
+    const { samples, sampleRate, durationMs, peaks } = await orvanta.voice.speak({ utteranceId: 'u', text, saveAs })
+    const partial: string[] = []
+    const sessionId = 'listen-1'
+    orvanta.voice.onTranscript(({ text }) => partial.push(text))
+    await orvanta.voice.startListening({ sessionId })
+    const refused = await orvanta.voice
+      .startListening({ sessionId: 'listen-2' })
+      .catch((failure: Error) => failure.message)
+    const step = Math.round(sampleRate / 10)
+    for (let at = 0; at < samples.length; at += step)
+      orvanta.voice.sendAudio({ sessionId, sampleRate, samples: samples.slice(at, at + step) })
+    const final = await orvanta.voice.stopListening({ sessionId })
+    const [note] = await orvanta.voice.notes({ chatId: 1 })
+    return { durationMs, peaks: peaks.length, partial, refused, final, transcript: note?.transcript }
+  })
+  expect(heard.durationMs).toBeGreaterThan(1500)
+  expect(heard).toMatchObject({
+    peaks: 40,
+    refused: 'Voice is already in use. End the current listening session first.',
+    final: { text: expect.stringContaining('these words only stand in') },
+    transcript: 'The report is ready. Three invoices are overdue.',
+  })
+  expect(heard.partial.length).toBeGreaterThan(2)
+
+  const folder = join(application.userData, 'models/voice-clara')
+  expect(readdirSync(folder)).toContain('voice.onnx')
+  await application.restart()
+  writeFileSync(join(folder, 'voice.onnx'), 'damaged')
+  const say = () =>
+    application.onScreen(orvanta =>
+      orvanta.voice.speak({ utteranceId: 'v', text: 'Hello' }).then(
+        () => 'spoken',
+        (failure: Error) => failure.message,
+      ),
+    )
+  expect(await say()).toBe('The voice engine stopped unexpectedly. Try again.')
+  expect(await say()).toBe('The voice engine stopped unexpectedly. Try again.')
+  expect(await application.onScreen(async orvanta => (await orvanta.voice.models()).manifestLoaded)).toBe(true)
+})

@@ -1,0 +1,35 @@
+// What the main process and the speech process say to each other. Requests are answered in the order they were sent.
+
+export type RecognizerPaths = { kind: 'stt' } & Record<'encoder' | 'decoder' | 'joiner' | 'tokens', string>
+/** `dataDir` is a folder. */
+export type SynthesizerPaths = { kind: 'tts' } & Record<'model' | 'tokens' | 'dataDir', string>
+
+export type VoiceCommand =
+  | { type: 'stt:load'; paths: RecognizerPaths }
+  | { type: 'stt:start' | 'stt:reset' | 'stt:stop'; sessionId: string }
+  | { type: 'tts:load'; voiceId: string; paths: SynthesizerPaths }
+  | { type: 'tts:speak'; utteranceId: string; text: string; speed: number }
+  | { type: 'tts:cancel'; utteranceId: string }
+
+/** Sound from the microphone, mono; nobody waits for an answer. */
+export interface VoiceAudio {
+  id: 0
+  type: 'stt:audio'
+  sessionId: string
+  sampleRate: number
+  samples: Float32Array
+}
+
+export type VoiceWorkerRequest = ({ id: number } & VoiceCommand) | VoiceAudio
+
+export interface SynthesizedSpeech {
+  samples: Float32Array
+  sampleRate: number
+  cancelled: boolean
+}
+
+export type VoiceWorkerReply =
+  | { id: number; ok: true; result?: unknown }
+  | { id: number; ok: false; error: string }
+  | { type: 'transcript'; sessionId: string; text: string; final: boolean }
+  | { type: 'fault'; message: string }

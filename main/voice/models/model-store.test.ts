@@ -1,0 +1,117 @@
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { VoiceModelSnapshot } from '../../../shared/voice.ts'
+import { VoiceModelStore } from './model-store.ts'
+import { manifestWith, voice } from './scripted-models.ts'
+
+let folder: string
+let archive: Buffer
+let entry: ReturnType<typeof voice>
+/** What the model server answers at each address; anything else is out of reach. */
+let server: Record<string, () => Response>
+let now = 0
+const log = vi.fn()
+
+const pack = (...files: string[]) => {
+  const source = mkdtempSync(join(folder, 'source-'))
+  mkdirSync(join(source, 'voice-clara/data'), { recursive: true })
+  for (const file of files) writeFileSync(join(source, 'voice-clara', file), 'x'.repeat(300_000))
+  return execFileSync('tar', ['-C', source, '-cj', 'voice-clara'])
+}
+const offer = (bytes: Buffer, given: Partial<ReturnType<typeof voice>> = {}) => {
+  archive = bytes
+  const sha256 = createHash('sha256').update(bytes).digest('hex')
+  entry = { ...voice(), sha256, size: bytes.length, ...given }
+  server = {
+    'manifest.json': () => Response.json(manifestWith(entry)),
+    'voice-clara.tar.bz2': () => new Response(new Uint8Array(archive)),
+  }
+}
+const fetched: string[] = []
+const createStore = () =>
+  new VoiceModelStore({
+    root: join(folder, 'models'),
+    baseUrl: 'https://models.test/',
+    log,
+    now: () => now,
+    fetch: async address => {
+      const name = String(address).replace('https://models.test/', '')
+      fetched.push(name)
+      const answer = server[name]
+      if (!answer) throw new TypeError('fetch failed')
+      return answer()
+    },
+  })
+const statusOf = async (store: VoiceModelStore) => {
+  const snapshot = await store.snapshot()
+  return snapshot.models.find(({ id }) => id === 'clara')
+}
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvanta-models-'))
+  now = Date.parse('2026-03-02T08:00:00Z')
+  fetched.length = 0
+  log.mockClear()
+  offer(pack('voice.onnx', 'tokens.txt'))
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+it('installs a voice, reports every phase, and finds it again at the next start', async () => {
+  const store = createStore()
+  await expect(store.synthesizerPaths()).rejects.toThrow('The Clara voice has not been downloaded yet.')
+  const seen: VoiceModelSnapshot[] = []
+  await store.ensure(['clara'], snapshot => seen.push(snapshot))
+  const phases = seen.map(({ models }) => models.find(({ id }) => id === 'clara')?.phase)
+  expect([...new Set(phases)]).toEqual(['downloading', 'verifying', 'extracting', 'ready'])
+
+  const next = createStore()
+  const { paths } = await next.synthesizerPaths()
+  expect(readFileSync(paths.model, 'utf8')).toHaveLength(300_000)
+  expect(readdirSync(join(folder, 'models')).sort()).toEqual(['manifest.json', 'voice-clara'])
+  await next.ensure(['clara'])
+  expect(fetched.filter(name => name === 'voice-clara.tar.bz2')).toHaveLength(1)
+})
+
+it.each([
+  ['another digest', () => offer(archive, { sha256: 'b'.repeat(64) }), 'failed its integrity check and was discarded'],
+  ['a shorter body', () => offer(archive, { size: archive.length + 1 }), 'download ended early'],
+  ['a longer body', () => offer(archive, { size: archive.length - 1 }), 'larger than the manifest says'],
+  ['a missing file', () => offer(pack('voice.onnx')), 'The Clara model archive is missing tokens.txt.'],
+  ['no archive', () => offer(Buffer.from('no archive')), 'No magic number found'],
+])('leaves nothing behind after %s', async (_, change, sentence) => {
+  change()
+  const store = createStore()
+  await expect(store.ensure(['clara'])).rejects.toThrow(sentence)
+  expect(await statusOf(store)).toMatchObject({ phase: 'error', error: expect.stringContaining(sentence) })
+  expect(readdirSync(join(folder, 'models'))).toEqual(['manifest.json'])
+})
+
+it('asks for the manifest at most every 15 minutes and lives on its copy without a network', async () => {
+  const store = createStore()
+  await Promise.all([store.snapshot(), store.snapshot()])
+  now += 15 * 60_000 - 1
+  await store.snapshot()
+  expect(fetched).toEqual(['manifest.json'])
+
+  server = {}
+  now += 1
+  expect(await statusOf(store)).toMatchObject({ phase: 'missing' })
+  expect(log).toHaveBeenCalledExactlyOnceWith('warn', expect.stringContaining('local copy'), { reason: 'fetch failed' })
+  rmSync(join(folder, 'models'), { recursive: true })
+  expect(await createStore().snapshot()).toEqual({ manifestLoaded: false, error: 'fetch failed', models: [] })
+})
+
+it('installs once for two who ask, and again when the manifest names another archive', async () => {
+  const store = createStore()
+  await Promise.all([store.ensure(['clara']), store.ensure(['clara'])])
+  expect(fetched.filter(name => name.endsWith('.bz2'))).toHaveLength(1)
+  offer(pack('voice.onnx', 'tokens.txt', 'more.txt'))
+  now += 15 * 60_000
+  expect(await statusOf(store)).toMatchObject({ phase: 'missing' })
+  await store.ensure(['clara'])
+  expect(readdirSync(join(folder, 'models/voice-clara'))).toContain('more.txt')
+})

@@ -1,0 +1,250 @@
+import { access, mkdir, readFile, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { fields, parseJson } from '../../../shared/plain-checks.ts'
+import type { VoiceModelPhase, VoiceModelSnapshot, VoiceModelStatus } from '../../../shared/voice.ts'
+import { type Log, StateFile } from '../../core/index.ts'
+import type { RecognizerPaths, SynthesizerPaths } from '../../voice-worker/index.ts'
+import { downloadArchive, PROGRESS_STEP, voiceModelArchiveUrl } from './download.ts'
+import {
+  CACHED_MANIFEST,
+  digestsMatch,
+  parseVoiceModelManifest,
+  recognitionModel,
+  selectVoice,
+  type VoiceModelEntry,
+  type VoiceModelManifest,
+} from './manifest.ts'
+import { type ExtractModelArchive, extractModelArchive, type Progress } from './unpack.ts'
+
+const MANIFEST_TTL_MS = 15 * 60 * 1000
+const MANIFEST_MAX_BYTES = 256 * 1024
+/** Tells with which archive a model's folder was filled. */
+const READY_MARKER = '.orvanta-model.json'
+
+interface Activity {
+  phase: VoiceModelPhase
+  progress: number
+  error?: string
+}
+
+interface VoiceModelStoreOptions {
+  root: string
+  log: Log
+  /** Of the model server; the manifest lies beside the archives. */
+  baseUrl: string
+  fetch?: typeof fetch
+  extract?: ExtractModelArchive
+  now?: () => number
+}
+
+const filesOf = ({ files }: VoiceModelEntry): string[] => Object.values(files)
+const messageOf = (failure: unknown, otherwise: string): string =>
+  failure instanceof Error && failure.message !== '' ? failure.message : otherwise
+const UNREADABLE = 'The voice model manifest could not be read.'
+/** What a server in between has kept may be older than the manifest. */
+const FRESH = { headers: { 'cache-control': 'no-cache' } }
+const remove = (path: string) => rm(path, { recursive: true, force: true })
+
+/** The speech models on this computer: which there are, which are installed, and how to get the others. */
+export class VoiceModelStore {
+  private readonly root: string
+  private readonly log: Log
+  private readonly baseUrl: string
+  private readonly fetch: typeof fetch
+  private readonly extract: ExtractModelArchive
+  private readonly now: () => number
+  private cached: { manifest: VoiceModelManifest; at: number } | null = null
+  private loading: Promise<VoiceModelManifest> | null = null
+  private readonly activities = new Map<string, Activity>()
+  private readonly installs = new Map<string, Promise<void>>()
+  /** The archives' digests of the models that were found installed. */
+  private readonly ready = new Map<string, string>()
+
+  constructor(options: VoiceModelStoreOptions) {
+    this.root = options.root
+    this.log = options.log
+    this.baseUrl = options.baseUrl
+    this.fetch = options.fetch ?? fetch
+    this.extract = options.extract ?? extractModelArchive
+    this.now = options.now ?? Date.now
+  }
+
+  manifest(): Promise<VoiceModelManifest> {
+    if (this.cached && this.now() - this.cached.at < MANIFEST_TTL_MS) return Promise.resolve(this.cached.manifest)
+    this.loading ??= this.loadManifest().finally(() => {
+      this.loading = null
+    })
+    return this.loading
+  }
+
+  modelDir({ name }: Pick<VoiceModelEntry, 'name'>): string {
+    return join(this.root, name)
+  }
+
+  async isReady(entry: VoiceModelEntry): Promise<boolean> {
+    if (this.ready.get(entry.id) === entry.sha256) return true
+    try {
+      const marker = fields(parseJson(await readFile(join(this.modelDir(entry), READY_MARKER), 'utf8')))
+      if (!digestsMatch(entry.sha256, marker.sha256)) return false
+      await Promise.all(filesOf(entry).map(file => access(join(this.modelDir(entry), file))))
+    } catch {
+      return false // Something of it is missing.
+    }
+    this.ready.set(entry.id, entry.sha256)
+    return true
+  }
+
+  async status(entry: VoiceModelEntry): Promise<VoiceModelStatus> {
+    const { id, kind, label, size, description, license } = entry
+    const activity = this.activities.get(id)
+    const isReady = activity === undefined && (await this.isReady(entry))
+    return {
+      id,
+      kind,
+      label,
+      size,
+      ...(description !== undefined && { description }),
+      ...(license !== undefined && { license }),
+      ...(entry.default && { default: true }),
+      ...(activity ?? { phase: isReady ? 'ready' : 'missing', progress: isReady ? 1 : 0 }),
+    }
+  }
+
+  /** Never fails: without a manifest it says why there is none. */
+  async snapshot(): Promise<VoiceModelSnapshot> {
+    try {
+      const { models } = await this.manifest()
+      return { manifestLoaded: true, models: await Promise.all(models.map(entry => this.status(entry))) }
+    } catch (failure) {
+      return { manifestLoaded: false, error: messageOf(failure, UNREADABLE), models: [] }
+    }
+  }
+
+  async recognizerPaths(): Promise<{ entry: VoiceModelEntry; paths: RecognizerPaths }> {
+    const entry = recognitionModel(await this.manifest())
+    if (!(await this.isReady(entry))) throw new Error('The speech recognition model has not been downloaded yet.')
+    const at = (file: string) => join(this.modelDir(entry), file)
+    const { encoder, decoder, joiner, tokens } = entry.files
+    const paths = { encoder: at(encoder), decoder: at(decoder), joiner: at(joiner), tokens: at(tokens) }
+    return { entry, paths: { kind: 'stt', ...paths } }
+  }
+
+  async synthesizerPaths(voice?: string): Promise<{ entry: VoiceModelEntry; paths: SynthesizerPaths }> {
+    const entry = selectVoice(await this.manifest(), voice)
+    if (!(await this.isReady(entry))) throw new Error(`The ${entry.label} voice has not been downloaded yet.`)
+    const at = (file: string) => join(this.modelDir(entry), file)
+    const { model, tokens, dataDir } = entry.files
+    return { entry, paths: { kind: 'tts', model: at(model), tokens: at(tokens), dataDir: at(dataDir) } }
+  }
+
+  /** What talking and listening need together. */
+  async requiredIds(voice?: string): Promise<string[]> {
+    const manifest = await this.manifest()
+    return [recognitionModel(manifest).id, selectVoice(manifest, voice).id]
+  }
+
+  /** Installs the models that are missing, one after the other. */
+  async ensure(ids: readonly string[], onProgress?: (snapshot: VoiceModelSnapshot) => void): Promise<void> {
+    const report = async () => onProgress?.(await this.snapshot())
+    const { models } = await this.manifest()
+    for (const id of ids) {
+      const entry = models.find(model => model.id === id)
+      if (!entry) throw new Error('That voice model is not available.')
+      if (await this.isReady(entry)) continue
+      let install = this.installs.get(id)
+      if (!install) {
+        install = this.install(entry, report).finally(() => this.installs.delete(id))
+        this.installs.set(id, install)
+      }
+      await install
+    }
+    await report()
+  }
+
+  private async loadManifest(): Promise<VoiceModelManifest> {
+    const file = new StateFile(join(this.root, CACHED_MANIFEST))
+    const keep = (manifest: VoiceModelManifest) => {
+      this.cached = { manifest, at: this.now() }
+      return manifest
+    }
+    try {
+      const manifest = await this.fetchManifest()
+      await file.exclusive(() => file.replace(JSON.stringify(manifest)))
+      return keep(manifest)
+    } catch (failure) {
+      const stored = await file.read()
+      const reason = messageOf(failure, UNREADABLE)
+      try {
+        if (stored.kind !== 'content') throw failure
+        const manifest = parseVoiceModelManifest(parseJson(stored.text))
+        this.log('warn', 'Voice model manifest served from the local copy', { reason })
+        return keep(manifest)
+      } catch {
+        throw new Error(reason, { cause: failure })
+      }
+    }
+  }
+
+  private async fetchManifest(): Promise<VoiceModelManifest> {
+    const response = await this.fetch(`${this.baseUrl.replace(/\/+$/, '')}/manifest.json`, FRESH)
+    if (!response.ok || !response.body) {
+      await response.body?.cancel()
+      throw new Error(`The voice model manifest could not be downloaded (HTTP ${response.status}).`)
+    }
+    const decoder = new TextDecoder()
+    let text = ''
+    for await (const chunk of response.body) {
+      text += decoder.decode(chunk, { stream: true })
+      if (text.length > MANIFEST_MAX_BYTES) throw new Error('The voice model manifest is larger than expected.')
+    }
+    return parseVoiceModelManifest(JSON.parse(text + decoder.decode()))
+  }
+
+  private async install(entry: VoiceModelEntry, report: () => Promise<void>): Promise<void> {
+    const { id, name, label } = entry
+    const archive = join(this.root, entry.archive)
+    const partial = `${archive}.partial`
+    const staging = join(this.root, `${name}.extracting`)
+    const update = async (phase: VoiceModelPhase, progress: number, error?: string) => {
+      const before = this.activities.get(id)
+      this.activities.set(id, { phase, progress, ...(error !== undefined && { error }) })
+      const step = before && before.phase === phase && Math.abs(progress - before.progress) < PROGRESS_STEP
+      if (!step || progress === 1) await report()
+    }
+    /** The work goes on while the report is on its way. */
+    const during =
+      (phase: VoiceModelPhase): Progress =>
+      progress =>
+        void update(phase, progress)
+    try {
+      await mkdir(this.root, { recursive: true })
+      await update('downloading', 0)
+      const response = await this.fetch(voiceModelArchiveUrl(entry, this.baseUrl), FRESH)
+      await downloadArchive(response, entry, partial, during('downloading'))
+      await update('verifying', 1)
+      await rename(partial, archive)
+      await remove(staging)
+      await update('extracting', 0)
+      await this.extract(archive, entry, staging, during('extracting'))
+      for (const file of filesOf(entry))
+        await access(join(staging, file)).catch(() => {
+          throw new Error(`The ${label} model archive is missing ${file}.`)
+        })
+      const marker = { sha256: entry.sha256, readyAt: new Date(this.now()).toISOString() }
+      await new StateFile(join(staging, READY_MARKER)).replace(JSON.stringify(marker))
+      await remove(this.modelDir(entry))
+      await rename(staging, this.modelDir(entry))
+      await remove(archive)
+      this.ready.set(id, entry.sha256)
+      this.activities.delete(id)
+      await report()
+      this.log('info', 'Voice model ready', { id })
+    } catch (failure) {
+      await Promise.allSettled([partial, archive, staging].map(remove))
+      const message = messageOf(failure, 'The voice model could not be installed.')
+      await update('error', 0, message)
+      this.log('warn', 'Voice model install failed', { id, message })
+      throw new Error(message, { cause: failure })
+    }
+  }
+}

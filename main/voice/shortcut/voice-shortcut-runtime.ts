@@ -1,0 +1,204 @@
+import type { AppWindow, Facts, GlobalShortcuts, Power, Sender, Stop } from '../../../platform/index.ts'
+import { supportsVoiceConversations } from '../../../shared/config.ts'
+import type { PendingVoiceShortcut } from '../../../shared/opened-targets.ts'
+import {
+  type Clock,
+  type LiveWindow,
+  noInput,
+  onPageLeft,
+  type Requests,
+  type StateFile,
+  sendEvent,
+  unread,
+} from '../../core/index.ts'
+import { type VynAiAccess, voiceSessionIdentity } from '../../session/index.ts'
+import type { AudioSessionArbiter } from '../audio-session-arbiter.ts'
+import { assertVoiceConversationsAvailable } from '../availability.ts'
+import { VoiceShortcutService } from './shortcut-service.ts'
+import { VoiceShortcutStore } from './shortcut-store.ts'
+
+export interface VoiceShortcutRuntimeOptions {
+  access: Pick<VynAiAccess, 'currentSession' | 'onSessionChanged'>
+  audio: AudioSessionArbiter
+  getWindow: LiveWindow
+  showWindow(): void
+  facts: Pick<Facts, 'os' | 'storeBuild'>
+  power: Power
+  shortcuts: GlobalShortcuts
+  file: StateFile
+  clock: Clock
+}
+
+export interface VoiceShortcutRuntime {
+  readonly service: VoiceShortcutService
+  /** Refuses in builds without voice, and while the computer is locked. */
+  assertAudioAllowed(): void
+  /** Redeems a press for the page that was told of it. */
+  consumeShortcut(requestId: string, from: Sender): void
+  dispose(): void
+}
+
+const LOCK_POLL_MS = 1000
+const mainFrameOnly = 'This request must come from the Orvanta window.'
+
+const isAttended = ({ state }: AppWindow): boolean => state.visible && !state.minimized && state.focused
+
+/** The page that was told of a press; no other may answer it. */
+interface Binding {
+  requestId: string
+  window: AppWindow
+  document: string
+}
+
+export const createVoiceShortcutRuntime = (
+  requests: Requests,
+  { access, audio, getWindow, showWindow, facts, power, shortcuts, file, clock }: VoiceShortcutRuntimeOptions,
+): VoiceShortcutRuntime => {
+  const supported = supportsVoiceConversations(facts.storeBuild) && (facts.os === 'windows' || facts.os === 'macos')
+  let locked = false
+  let suspended = false
+  let disposed = false
+  let binding: Binding | null = null
+  let watched: AppWindow | null = null
+  let stopWatching: Stop = () => undefined
+
+  const unlocked = () => supported && !locked && !suspended && power.lockState() === 'unlocked'
+  const notify = () => sendEvent(getWindow, 'voiceShortcutRequested')
+  const unbind = () => {
+    binding = null
+  }
+  const left = () => {
+    unbind()
+    service.invalidate()
+  }
+  const watch = () => {
+    const window = getWindow()
+    if (disposed || !window || window === watched) return
+    stopWatching()
+    watched = window
+    const remind = () => {
+      if (service.pending()) notify()
+    }
+    const stops = [
+      onPageLeft(window, ['hide', 'minimize', 'closed', 'blur', 'crashed'], left),
+      window.on('show', remind),
+      window.on('focus', remind),
+    ]
+    stopWatching = () => {
+      for (const stop of stops) stop()
+    }
+  }
+
+  const service = new VoiceShortcutService({
+    store: new VoiceShortcutStore(file),
+    shortcuts,
+    audio,
+    supported,
+    identity: () => voiceSessionIdentity(access.currentSession(), clock.now()),
+    unlocked,
+    showWindow() {
+      showWindow()
+      watch()
+    },
+    notify,
+    now: () => clock.now(),
+  })
+
+  const pending = ({ window, document }: Sender): PendingVoiceShortcut | null => {
+    const request = service.pending()
+    if (!request) {
+      unbind()
+      return null
+    }
+    if (!isAttended(window)) return null
+    if (binding?.requestId !== request.requestId) binding = { requestId: request.requestId, window, document }
+    if (binding.window !== window || binding.document !== document) {
+      left()
+      return null
+    }
+    return request
+  }
+
+  const setScreen = (change: () => void) => () => {
+    change()
+    service.screenChanged()
+  }
+  const stops = [
+    requests.handle('voiceShortcutStatus', noInput, () => service.status(), { mainFrameOnly }),
+    requests.handle('voiceShortcutConfigure', unread, value => service.configure(value), { mainFrameOnly }),
+    requests.handle('voiceShortcutPending', noInput, (_, from) => pending(from), { mainFrameOnly }),
+    service.onStatus(status => sendEvent(getWindow, 'voiceShortcutStatusChanged', status)),
+    access.onSessionChanged(() => {
+      unbind()
+      void service.sessionChanged()
+    }),
+    power.on(
+      'lock',
+      setScreen(() => {
+        locked = true
+      }),
+    ),
+    power.on(
+      'unlock',
+      setScreen(() => {
+        locked = false
+      }),
+    ),
+    power.on(
+      'suspend',
+      setScreen(() => {
+        suspended = true
+      }),
+    ),
+    power.on(
+      'resume',
+      setScreen(() => {
+        suspended = false
+      }),
+    ),
+  ]
+
+  let stopPolling: Stop = () => undefined
+  let wasUnlocked = unlocked()
+  const poll = () => {
+    stopPolling = clock.after(LOCK_POLL_MS, () => {
+      if (unlocked() !== wasUnlocked) {
+        wasUnlocked = !wasUnlocked
+        service.screenChanged()
+      }
+      poll()
+    })
+  }
+  if (supported) poll()
+
+  return {
+    service,
+    assertAudioAllowed() {
+      assertVoiceConversationsAvailable(facts.storeBuild)
+      if (locked || suspended || (supported && !unlocked()))
+        throw new Error('Unlock this computer before starting voice.')
+    },
+    consumeShortcut(requestId, { window, document }) {
+      const isBound =
+        binding !== null &&
+        binding.window === window &&
+        binding.document === document &&
+        binding.requestId === requestId
+      if (!isAttended(window) || !isBound) {
+        service.invalidate()
+        throw new Error('Open the Orvanta window and press the voice shortcut again.')
+      }
+      service.consume(requestId)
+      unbind()
+    },
+    dispose() {
+      if (disposed) return
+      disposed = true
+      unbind()
+      stopPolling()
+      stopWatching()
+      service.dispose()
+      for (const stop of stops) stop()
+    },
+  }
+}
