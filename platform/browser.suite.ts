@@ -11,6 +11,8 @@ export interface Surface {
   goTo(window: AppWindow, url: string): Promise<void>
   openWindow(window: AppWindow, url: string): Promise<void>
   crash(window: AppWindow): Promise<void>
+  /** Kills the browser itself. */
+  kill(): Promise<void>
   bridgeScript: string
   /** A bridge that fails with "broken". */
   brokenBridgeScript: string
@@ -311,6 +313,25 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
       window.messages.send('event', 'lost')
       await window.reload()
       expect(await surface.run(window, `orvanta.request('a', 'back')`)).toBe('back')
+      await surface.crash(window)
+      await vi.waitFor(() => expect(crashed).toHaveBeenCalledTimes(2))
+      await window.load('app://bundle/other.html')
+      expect(await surface.run(window, `orvanta.request('a', 'elsewhere')`)).toBe('elsewhere')
+    })
+
+    it('tells of a browser that dies, and then opens a window in a new one', async () => {
+      const window = open()
+      const seen: unknown[] = []
+      window.on('crashed', () => seen.push(['crashed', window.destroyed]))
+      window.on('closed', () => seen.push('closed'))
+      await window.load(ADDRESS)
+      await surface.kill()
+      await vi.waitFor(() => expect(seen).toEqual([['crashed', true], 'closed']))
+      expect(windowsClosed).toBe(1)
+      const next = open()
+      echo(next)
+      await next.load(ADDRESS)
+      expect(await surface.run(next, `orvanta.request('a', 'back')`)).toBe('back')
     })
 
     it('shows a document in a window of its own, which goes with its owner', async () => {

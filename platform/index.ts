@@ -114,6 +114,10 @@ export interface WindowEvents {
   /** The page moved to another address, also within the document. */
   navigated: [url: string]
   bridgeFailed: [failure: { path: string; message: string }]
+  /**
+   * The page's process has ended. The window shows a plain ground until another page is loaded; or it is `destroyed`,
+   * since the whole browser has gone, and `closed` follows.
+   */
   crashed: [end: { reason: string; exitCode: number }]
   unresponsive: []
   show: []

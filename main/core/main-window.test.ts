@@ -97,6 +97,49 @@ describe('the main window', () => {
     expect(platform.browser.opened).toHaveLength(1)
   })
 
+  it('loads a page that ends once more, then one that asks, and then gives up', async () => {
+    const { clock, platform, open } = prepare()
+    const { window, page } = open()
+    const stopped = vi.fn()
+    window.on('crashed', () => stopped(window.url))
+    const loaded: string[] = []
+    window.on('navigated', url => loaded.push(url))
+    const crash = async () => {
+      await quiet()
+      page.crash('crashed', 5)
+      // Nothing is loaded before everyone has heard of the end.
+      expect(stopped).toHaveBeenLastCalledWith(loaded.at(-1))
+      await quiet()
+    }
+    const [entry, ended] = ['app://bundle/index.html', 'app://bundle/ended.html']
+    await crash()
+    await clock.pass(60_000)
+    await crash()
+    await crash()
+    expect(loaded).toEqual([entry, entry, entry, ended])
+    await page.goTo('app://bundle/other.html')
+    await page.goTo(entry)
+    expect(loaded.slice(4)).toEqual([entry])
+    await crash()
+    await crash()
+    expect(loaded.slice(5)).toEqual([ended])
+    expect([window.destroyed, platform.browser.opened]).toEqual([true, []])
+  })
+
+  it('comes back as it was in a new browser when the old one has died', async () => {
+    const { main, platform, open } = prepare()
+    const { window } = open()
+    await quiet()
+    window.maximize()
+    const returning = vi.fn()
+    window.on('closed', () => returning(main.returning))
+    platform.browser.die('SIGKILL')
+    await quiet()
+    expect(returning).toHaveBeenCalledWith(true)
+    expect([main.returning, main.live() === window]).toEqual([false, false])
+    expect(main.live()).toMatchObject({ url: 'app://bundle/index.html', state: { visible: true, maximized: true } })
+  })
+
   it.each([
     [false, 'http://localhost:5173/'],
     [true, 'app://bundle/index.html'],

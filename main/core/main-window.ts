@@ -8,6 +8,8 @@ import type { Log } from './log.ts'
 import type { LiveWindow } from './requests.ts'
 
 const REVEAL_AT_LATEST_MS = 10_000
+/** A page that ends again this soon wouldn't be helped by the same once more. */
+const AT_ONCE_MS = 60_000
 
 export interface MainWindowOptions {
   facts: Pick<Facts, 'os' | 'packaged' | 'environment'>
@@ -28,8 +30,22 @@ export class MainWindow {
   private window: AppWindow | null = null
   private allowed = false
   private wanted = false
+  private endedAt = Number.NEGATIVE_INFINITY
+  private comesBack = false
+  private readonly entry: string
+  /** Says that the page has ended, and offers to load it again. */
+  private readonly endedPage: string
 
-  constructor(private readonly options: MainWindowOptions) {}
+  constructor(private readonly options: MainWindowOptions) {
+    const { packaged, environment } = options.facts
+    this.entry = (!packaged && environment[settings.screensVariable]) || RENDERER_ENTRY
+    this.endedPage = new URL('ended.html', this.entry).href
+  }
+
+  /** The window has gone with its browser and is about to open again. */
+  get returning(): boolean {
+    return this.comesBack
+  }
 
   readonly live: LiveWindow = () => (this.window && !this.window.destroyed ? this.window : null)
 
@@ -57,7 +73,37 @@ export class MainWindow {
     if (due || this.wanted) this.open()
   }
 
-  private open(): void {
+  /** Brings back a page that has ended by itself: the same one first, then one that asks, and then no more. */
+  private async recover(window: AppWindow): Promise<void> {
+    const { clock, log } = this.options
+    const again = clock.now() - this.endedAt < AT_ONCE_MS
+    this.endedAt = clock.now()
+    if (again && window.url === this.endedPage) {
+      log('error', 'Orvanta cannot keep its window open')
+      window.close()
+      return
+    }
+    const { maximized } = window.state
+    this.comesBack = window.destroyed
+    // Everyone who worked for the page hears of its end and stops, before there is another.
+    await null
+    this.comesBack = false
+    const url = again ? this.endedPage : this.entry
+    if (!window.destroyed) this.load(window, url)
+    else if (!this.live()) {
+      const next = this.open(url)
+      if (maximized) next.maximize()
+    }
+  }
+
+  private load(window: AppWindow, url: string, failed: () => void = () => undefined): void {
+    window.load(url).catch(failure => {
+      this.options.log('error', 'Orvanta renderer failed to load', { errorDescription: errorText(failure) })
+      failed()
+    })
+  }
+
+  private open(url = this.entry): AppWindow {
     const { facts, windows, clock, log, bridgeScript, icon } = this.options
     const window = windows.open({
       title: 'Orvanta',
@@ -70,7 +116,8 @@ export class MainWindow {
       onOpenWindow: url => {
         if (url.startsWith('https://')) this.openInBrowser(url)
       },
-      mayNavigate: (url, current) => url === current,
+      mayNavigate: (url, current) =>
+        url === current || (current === this.endedPage && url === new URL('index.html', current).href),
     })
     this.window = window
 
@@ -100,16 +147,14 @@ export class MainWindow {
     window.on('bridgeFailed', ({ path, message }) =>
       log('error', 'Orvanta preload script failed to load', { preloadPath: path, message }),
     )
-    window.on('crashed', ({ reason, exitCode }) =>
-      log('error', 'Orvanta renderer process ended unexpectedly', { reason, exitCode }),
-    )
+    window.on('crashed', ({ reason, exitCode }) => {
+      log('error', 'Orvanta renderer process ended unexpectedly', { reason, exitCode })
+      void this.recover(window)
+    })
     window.on('unresponsive', () => log('warn', 'Orvanta renderer became unresponsive'))
 
     this.options.connect(window)
-    const developmentServer = facts.packaged ? undefined : facts.environment[settings.screensVariable]
-    window.load(developmentServer || RENDERER_ENTRY).catch(failure => {
-      log('error', 'Orvanta renderer failed to load', { errorDescription: errorText(failure) })
-      reveal()
-    })
+    this.load(window, url, reveal)
+    return window
   }
 }

@@ -98,7 +98,8 @@ export const runApplication = async (
 
   platform.screens.registerScheme(RENDERER_SCHEME)
   life.onAllWindowsClosed(() => {
-    if (facts.os !== 'macos' && !backgroundAi?.keepsProcessAlive()) life.quit()
+    if (facts.os === 'macos' || backgroundAi?.keepsProcessAlive() || mainWindow.returning) return
+    life.quit()
   })
   try {
     if (!(await life.claimSingleInstance())) {

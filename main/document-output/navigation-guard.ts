@@ -15,7 +15,7 @@ export const outputNavigationGuard = ({ window }: Pick<Sender, 'window'>): ViewG
   const change = () => {
     changed = true
   }
-  const stops = [window.on('navigated', change), window.on('closed', change)]
+  const stops = [window.on('navigated', change), window.on('crashed', change), window.on('closed', change)]
   return {
     assertCurrent() {
       if (changed || window.destroyed || window.url !== url) throw viewChanged()

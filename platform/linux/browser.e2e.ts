@@ -3,7 +3,7 @@ import { describeBrowser, testBridge } from '../browser.suite.ts'
 import type { Facts } from '../index.ts'
 import { createLinuxBrowser } from './browser/index.ts'
 import { createHands } from './browser/input.fixture.ts'
-import { createApplication } from './browser/page.fixture.ts'
+import { createApplication, killBrowser } from './browser/page.fixture.ts'
 
 describeBrowser('The browser on Linux', async () => {
   const application = await createApplication({
@@ -42,6 +42,7 @@ describeBrowser('The browser on Linux', async () => {
           const session = await page.createCDPSession()
           session.send('Page.crash').catch(() => undefined)
         },
+        kill: async () => killBrowser(facts.userData),
         bridgeScript: join(application.folder, 'bridge.js'),
         brokenBridgeScript: join(application.folder, 'broken.js'),
       }

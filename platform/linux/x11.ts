@@ -23,6 +23,21 @@ interface XClient {
   InternAtom(onlyExisting: boolean, name: string, answer: Answer<number>): void
   ChangeWindowAttributes(window: number, values: { eventMask?: number; overrideRedirect?: 0 | 1 }): void
   ConfigureWindow(window: number, values: { x?: number; y?: number; width?: number; height?: number }): void
+  AllocID(): number
+  CreateWindow(
+    window: number,
+    parent: number,
+    x: number,
+    y: number,
+    width: number,
+    height: number,
+    border: 0,
+    depth: 0,
+    kind: 0,
+    visual: 0,
+    values: { backgroundPixel: number },
+  ): void
+  DestroyWindow(window: number): void
   MapWindow(window: number): void
   UnmapWindow(window: number): void
   ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 8 | 32, data: string | number[]): void

@@ -22,6 +22,7 @@ describeBrowser('The browser in memory', async () => ({
       goTo: (window, url) => browser.page(window).goTo(url),
       openWindow: async (window, url) => browser.page(window).openWindow(url),
       crash: async window => browser.page(window).crash('crashed', 1),
+      kill: async () => browser.die('SIGKILL'),
       bridgeScript: 'bridge.js',
       brokenBridgeScript: 'broken.js',
     }

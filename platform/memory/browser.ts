@@ -38,6 +38,8 @@ export interface MemoryBrowser extends Browser {
   page(window: AppWindow): MemoryPage
   /** The windows that are open, the oldest first. */
   readonly opened: readonly AppWindow[]
+  /** The browser itself dies, and every window with it. */
+  die(reason: string): void
   /** The documents that are shown in windows of their own. */
   readonly pdfs: readonly { title: string; bytes: Uint8Array; window: PdfWindow }[]
 }
@@ -218,13 +220,16 @@ class MemoryWindow implements AppWindow {
   }
 
   close(): void {
-    queueMicrotask(() => {
-      if (this.destroyed) return
-      this.destroyed = true
-      this.document = null
-      this.state = { visible: false, focused: false, minimized: false, maximized: false }
-      this.emit('closed')
-    })
+    queueMicrotask(() => this.leave(null))
+  }
+
+  leave(death: string | null): void {
+    if (this.destroyed) return
+    this.destroyed = true
+    this.document = null
+    this.change({ visible: false, focused: false, minimized: false })
+    if (death !== null) this.emit('crashed', { reason: death, exitCode: -1 })
+    this.emit('closed')
   }
 
   setProgress(): void {
@@ -354,6 +359,9 @@ export const createMemoryBrowser = (context: BrowserContext): MemoryBrowser => {
     },
     get opened() {
       return [...windows]
+    },
+    die(reason) {
+      for (const window of windows) window.leave(reason)
     },
     pdfs,
     page(window) {

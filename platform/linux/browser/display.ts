@@ -171,6 +171,16 @@ export class Display {
     client.SendEvent(root, 0, SUBSTRUCTURE_NOTIFY | SUBSTRUCTURE_REDIRECT, event)
   }
 
+  /** Lays a plain ground over all that the window shows. */
+  cover(window: number, colour: number): Stop {
+    const { client, screen } = this.x
+    const ground = client.AllocID()
+    const { pixel_width: width, pixel_height: height } = screen
+    client.CreateWindow(ground, window, 0, 0, width, height, 0, 0, 0, 0, { backgroundPixel: colour })
+    client.MapWindow(ground)
+    return () => client.DestroyWindow(ground)
+  }
+
   focus(window: number): void {
     const FROM_A_PAGER = 2
     this.tellManager(window, '_NET_ACTIVE_WINDOW', [FROM_A_PAGER, 0, 0, 0, 0])

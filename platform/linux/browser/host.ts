@@ -15,14 +15,14 @@ export interface NativePage {
   /** How many pixels of the display a pixel of the page is wide: more than one on a dense screen. */
   readonly density: Promise<number>
   readonly crashed: Listeners<[reason: string, code: number]>
-  /** Resolves when the page no longer exists. */
-  readonly gone: Promise<void>
+  /** Resolves when the page no longer exists: to why the browser died, or to null where it only closed the page. */
+  readonly gone: Promise<string | null>
   close(): void
 }
 
 interface KnownPage {
   crashed: NativePage['crashed']
-  leave(): void
+  leave(death: string | null): void
 }
 
 interface Running extends Chromium {
@@ -64,7 +64,6 @@ export class BrowserHost {
   constructor(
     private readonly facts: Facts,
     private readonly flags: string[],
-    private readonly log: (message: string, context?: Record<string, unknown>) => void,
   ) {}
 
   get connection() {
@@ -162,7 +161,7 @@ export class BrowserHost {
 
   private createPage(running: Running, found: Omit<NativePage, 'crashed' | 'gone' | 'close'>): NativePage {
     const crashed: NativePage['crashed'] = new Listeners()
-    const gone = new Promise<void>(leave => running.pages.set(found.id, { crashed, leave }))
+    const gone = new Promise<string | null>(leave => running.pages.set(found.id, { crashed, leave }))
     const { browser } = running.connection
     return { ...found, crashed, gone, close: () => browser.tell('Target.closeTarget', { targetId: found.id }) }
   }
@@ -189,14 +188,14 @@ export class BrowserHost {
       if (!page) return
       running.pages.delete(targetId)
       if (running.pages.size === 0) this.leave(running)
-      page.leave()
+      page.leave(null)
     })
     browser.tell('Target.setDiscoverTargets', { discover: true })
 
     running.ended.then(reason => {
       this.leave(running)
-      if (reason !== '' && !running.process.killed) this.log('The browser ended unexpectedly', { reason })
-      for (const page of running.pages.values()) page.leave()
+      const death = reason === '' || this.closed ? null : reason
+      for (const page of running.pages.values()) page.leave(death)
       running.pages.clear()
     })
     return running

@@ -37,7 +37,7 @@ export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser =
     // What an ending browser breaks off is no news.
     if (!closing) context.log(...entry)
   }
-  const host = new BrowserHost(facts, context.args ?? [], log)
+  const host = new BrowserHost(facts, context.args ?? [])
 
   const count = (window: unknown, onClosed: (listener: () => void) => void) => {
     open.add(window)

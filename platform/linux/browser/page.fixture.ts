@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -29,4 +30,18 @@ export const createApplication = async (files: Record<string, string>) => {
     await writeFile(join(folder, name), text)
   }
   return { folder, remove: () => rm(folder, { recursive: true, force: true }) }
+}
+
+/** Kills the browser that uses this folder, not the processes of its pages. */
+export const killBrowser = (userData: string): void => {
+  for (const id of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
+    try {
+      const command = readFileSync(`/proc/${id}/cmdline`, 'utf8').replaceAll('\0', ' ')
+      const isBrowser =
+        command.includes(`--user-data-dir=${join(userData, 'browser')} `) && !command.includes('--type=')
+      if (isBrowser) process.kill(Number(id), 'SIGKILL')
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
 }

@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { testBridge } from '../../browser.suite.ts'
 import type { AppWindow, Facts, WindowOptions } from '../../index.ts'
-import { X11 } from '../x11.ts'
+import { answered, X11 } from '../x11.ts'
 import { chromiumFlags, createProfile, findChromium, launchChromium } from './chromium.ts'
 import { createLinuxBrowser, type LinuxBrowser } from './index.ts'
 import { createHands } from './input.fixture.ts'
@@ -358,6 +358,25 @@ it('tells of a page that hangs, but not while it asks a question', async () => {
     for (const end = Date.now() + 1500; Date.now() < end; );
   })
   expect(hangs).toHaveBeenCalledOnce()
+})
+
+it('never shows the browser’s own page for one that has crashed', async () => {
+  await page.evaluate(() => document.body.style.setProperty('background', 'red'))
+  const crashed = new Promise<void>(resolve => window.on('crashed', () => resolve()))
+  const { destX, destY, width, height } = await place()
+  const session = await page.createCDPSession()
+  session.send('Page.crash').catch(() => undefined)
+  await crashed
+  // Long enough for the browser to have drawn its own.
+  await new Promise(resolve => setTimeout(resolve, 1000))
+  const { data } = await answered<{ data: Uint8Array }>(answer =>
+    desktop.client.GetImage(2, desktop.root, destX, destY, width, height, 0xffffffff, answer),
+  )
+  expect(new Set(new Uint32Array(Uint8Array.from(data).buffer).map(pixel => pixel & 0xffffff))).toEqual(
+    new Set([0xffffff]),
+  )
+  await window.reload()
+  expect(await (await browser.page(window)).title()).toBe('Screen')
 })
 
 it('closes with its window button, and then leaves no browser behind', async () => {

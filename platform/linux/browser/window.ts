@@ -55,6 +55,10 @@ export class ChromiumWindow implements AppWindow {
   /** How the window is to come back once it is shown. */
   private maximized = false
   private drawn = false
+  /** What stands before the first picture of a page. */
+  private readonly ground: number
+  /** Set while the page has crashed and no other has been drawn. */
+  private uncover: Stop | null = null
   /** The browser's error page stands in place of the one that was asked for. */
   private showsError = false
   private origin = ''
@@ -65,6 +69,7 @@ export class ChromiumWindow implements AppWindow {
     private readonly options: WindowOptions,
     private readonly context: WindowContext,
   ) {
+    this.ground = Number.parseInt(options.background?.slice(1) ?? 'ffffff', 16)
     this.bundles = readPageBundles(context.facts.applicationRoot, options.bridgeScript)
     this.opened = context.host.take().then(
       page => this.settle(page),
@@ -106,8 +111,6 @@ export class ChromiumWindow implements AppWindow {
     const page = await this.opened
     if (!page || this.destroyed) return
     await this.navigate(page, null)
-    // After a crash the page would otherwise not get the keys.
-    page.session.tell('Page.bringToFront')
   }
 
   show(): void {
@@ -183,10 +186,11 @@ export class ChromiumWindow implements AppWindow {
       })
   }
 
-  private leave(): void {
+  private leave(death: string | null = null): void {
     if (this.destroyed) return
     this.destroyed = true
     this.messages.end()
+    if (death !== null) this.emit('crashed', { reason: death, exitCode: -1 })
     this.emit('closed')
   }
 
@@ -206,13 +210,15 @@ export class ChromiumWindow implements AppWindow {
       () => this.messages.hasPartner,
       () => this.emit('unresponsive'),
     )
-    page.gone.then(() => {
+    page.gone.then(death => {
       stopWatching()
       stopPinging()
-      this.leave()
+      this.leave(death)
     })
     page.crashed.add((reason, exitCode) => {
       this.messages.end()
+      // In place of the page the browser would show one of its own.
+      this.uncover ??= display.cover(window, this.ground)
       this.emit('crashed', { reason, exitCode })
     })
 
@@ -228,7 +234,10 @@ export class ChromiumWindow implements AppWindow {
       if (this.url !== '' && !this.showsError) this.emit('loaded')
     })
     session.on('Page.lifecycleEvent', ({ name, frameId }) => {
-      if (name !== 'firstPaint' || frameId !== page.id || this.url === '' || this.drawn) return
+      if (name !== 'firstPaint' || frameId !== page.id) return
+      this.uncover?.()
+      this.uncover = null
+      if (this.url === '' || this.drawn) return
       this.drawn = true
       this.emit('ready')
     })
@@ -238,11 +247,9 @@ export class ChromiumWindow implements AppWindow {
     session.tell('Page.setLifecycleEventsEnabled', { enabled: true })
     // Otherwise the browser draws nothing before the window is shown, and "ready" would never come.
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: !this.visible })
-    const [red, green, blue] = (this.options.background?.match(/[0-9a-f]{2}/gi) ?? []).map(part =>
-      Number.parseInt(part, 16),
-    )
-    if (red !== undefined && green !== undefined && blue !== undefined)
-      session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r: red, g: green, b: blue, a: 1 } })
+    const { ground } = this
+    const color = { r: ground >> 16, g: (ground >> 8) & 255, b: ground & 255, a: 1 }
+    session.tell('Emulation.setDefaultBackgroundColorOverride', { color })
     intercept({
       session,
       frame: page.id,
@@ -287,6 +294,7 @@ export class ChromiumWindow implements AppWindow {
   private async navigate(page: NativePage, url: string | null): Promise<void> {
     const { session } = page
     const isFirst = this.url === ''
+    const hadCrashed = this.uncover !== null
     const stops: Stop[] = []
     let failed = false
     const arrived = new Promise<void>(resolve => {
@@ -315,6 +323,8 @@ export class ChromiumWindow implements AppWindow {
         if (!loaderId) return
       }
       await arrived
+      // After a crash the page would otherwise not get the keys.
+      if (hadCrashed) session.tell('Page.bringToFront')
       // Nobody shall get back to the empty page that came first.
       if (isFirst && this.url !== '' && !this.destroyed) await session.send('Page.resetNavigationHistory')
     } catch (failure) {

@@ -1,0 +1,1 @@
+document.getElementById('close').addEventListener('click', () => window.orvanta.app.close())
