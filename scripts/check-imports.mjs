@@ -50,6 +50,8 @@ const features = {
     'computer-control',
     'approvals',
     'assistant',
+    // One record of any kind, with what each kind adds to it.
+    'record-detail',
     'dashboard',
     // The frame, and what knows every page.
     'app',

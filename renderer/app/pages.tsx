@@ -5,7 +5,7 @@ import type { ComponentType } from 'react'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
 import { StateView } from '../kit/index.ts'
-import type { DetailDomain } from '../shell/index.ts'
+import type { RecordDetailProps } from '../record-detail/index.ts'
 import { lazyPage } from '../shell/index.ts'
 import { ComingPage } from './coming-page.tsx'
 
@@ -34,25 +34,9 @@ export const SalesInvoiceComposer = lazyPage<{ invoiceId?: string; initialCustom
   async () => (await import('../invoices/index.ts')).SalesInvoiceComposer,
 )
 
-/** A flag that is not given is false. */
-export interface RecordDetailProps {
-  domain: DetailDomain
-  id: string
-  /** A page of its own instead of a drawer over the list. */
-  fullPage: boolean
-  contactKind?: ContactKind
-  allowContactDelete?: boolean
-  showInventoryHistory?: boolean
-  allowExpenseDraftActions?: boolean
-  allowProductEdit?: boolean
-  allowProductDelete?: boolean
-  allowSalesInvoiceEdit?: boolean
-  allowSalesInvoiceDelete?: boolean
-  allowSalesInvoiceOutput?: boolean
-  allowPurchaseInvoiceOutput?: boolean
-  onClose: () => void
-}
-export const ReadOnlyRecordDetail = later<RecordDetailProps>('Record details')
+export const ReadOnlyRecordDetail = lazyPage<RecordDetailProps>(
+  async () => (await import('../record-detail/index.ts')).ReadOnlyRecordDetail,
+)
 
 // Business records and files
 export interface ContactListProps {

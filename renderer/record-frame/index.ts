@@ -16,8 +16,21 @@
 // - The frame draws loading, failure, emptiness, the rows in view, the paging and the keys that move from row to row.
 // - Keep `table` outside the component, or memoise it, as long as no cell needs the component's state.
 // - Rows with buttons or links of their own set `controls`. All rows are 64 px high.
+//
+// A record opens in a `DetailFrame`, over its list or as a page of its own; `RecordFields` and `LineItems` show what the
+// server tells of it. Before an action, `readAgain` reads what decides on it; offers rest on `useReadSinceOpened`.
 
+export { DetailFrame, type DetailFrameProps } from './detail-frame.tsx'
 export { NameCell, StackedCell } from './list-cells.tsx'
+export { archiveRecord, deleteBusinessContact, refreshAfter, refreshAfterContactDelete } from './record-changes.ts'
+export {
+  type RecordTarget,
+  readAgain,
+  recordDetailKey,
+  recordDetailQuery,
+  useReadSinceOpened,
+} from './record-detail-query.ts'
+export { LineItems, RecordFields } from './record-facts.tsx'
 export {
   ListSearch,
   type ListTexts,

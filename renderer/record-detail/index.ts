@@ -1,0 +1,1 @@
+export { ReadOnlyRecordDetail, type RecordDetailProps } from './record-detail.tsx'

@@ -1,0 +1,181 @@
+// What may be done with a record, and the doing of it. Offers rest on what was read since the panel opened; every
+// deletion and output but that of an expense reads once more what decides on it.
+
+import { useQueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { DocumentPdfInput, DocumentPdfSnapshot, InvoiceDoctype } from '../../shared/document-pdf.ts'
+import type { RecordDetail } from '../../shared/records.ts'
+import { desktopBridge } from '../desktop-bridge.ts'
+import {
+  deleteBusinessContact,
+  recordDetailKey,
+  refreshAfter,
+  refreshAfterContactDelete,
+} from '../record-frame/index.ts'
+import { pathname, releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../shell/index.ts'
+import { type ActionName, useOneAtATime } from './one-at-a-time.ts'
+import type { RecordDetailProps } from './record-detail.tsx'
+import { readProductForm, useInvoiceDraft, useProductForm, useRecord } from './record-reads.ts'
+
+/** What print and save send besides the invoice. */
+export type PdfSelection = Omit<DocumentPdfInput, 'doctype' | 'name' | 'refresh'>
+
+export interface OutputTarget {
+  domain: 'sales' | 'purchases'
+  doctype: InvoiceDoctype
+}
+
+const deletions: readonly (ActionName | null)[] = ['expense', 'contact', 'product', 'invoice']
+
+export const useRecordActions = (props: RecordDetailProps) => {
+  const { domain, id, contactKind, onClose } = props
+  const client = useQueryClient()
+  const backend = useAppStore(state => state.session?.backend)
+  const can = releaseCapabilitiesForBackend(backend)
+  const actions = useOneAtATime()
+  const { running, run } = actions
+  const [pdfSelection, setPdfSelection] = useState<PdfSelection>({})
+  const [pdfPreview, setPdfPreview] = useState<DocumentPdfSnapshot | null>(null)
+  const [deleted, setDeleted] = useState(false)
+  // The change that a deletion brings about must not have the dead record read again.
+  const alive = !deleted && !deletions.includes(running)
+
+  const output: OutputTarget | null =
+    (domain === 'sales' &&
+      props.allowSalesInvoiceOutput === true &&
+      can.salesInvoiceOutput && { domain, doctype: 'Sales Invoice' }) ||
+    (domain === 'purchases' &&
+      props.allowPurchaseInvoiceOutput === true &&
+      can.purchaseInvoiceOutput && { domain, doctype: 'Purchase Invoice' }) ||
+    null
+  const forProducts = domain === 'inventory' && Boolean(props.allowProductEdit || props.allowProductDelete)
+  const forDrafts = domain === 'sales' && Boolean(props.allowSalesInvoiceEdit || props.allowSalesInvoiceDelete)
+  const forExpenses = domain === 'expenses' && props.allowExpenseDraftActions === true && can.expensesDrafts
+  const forContacts =
+    domain === 'contacts' && contactKind !== undefined && props.allowContactDelete === true && can.contactsDelete
+
+  const fresh = domain === 'contacts' || forProducts || forDrafts || output !== null
+  const record = useRecord({ domain, contactKind, id }, { enabled: alive, fresh })
+  const detail = record.data
+  const same = detail?.id === id
+  const product = useProductForm(id, alive && forProducts && record.since && same)
+  const readsDraft = forDrafts && record.since && same && detail.docstatus === 0
+  const draft = useInvoiceDraft(id, alive && readsDraft)
+
+  const isPrintable = (one: RecordDetail | undefined) =>
+    output !== null &&
+    one?.id === id &&
+    one.domain === output.domain &&
+    one.doctype === output.doctype &&
+    one.actions.canPrint === true
+  const hasProduct = forProducts && record.since && same && product.settled && product.data?.itemCode === id
+  const { modified } = draft.data ?? {}
+  const hasDraft =
+    readsDraft && draft.settled && draft.data?.name === id && typeof modified === 'string' && modified !== ''
+  const offers = {
+    output: record.settled && isPrintable(detail),
+    deleteContact: forContacts && record.settled && detail?.actions.canDelete === true,
+    editProduct: hasProduct && props.allowProductEdit === true && product.data?.actions?.canEdit === true,
+    deleteProduct: hasProduct && props.allowProductDelete === true && product.data?.actions?.canDelete === true,
+    editInvoice: hasDraft && props.allowSalesInvoiceEdit === true && draft.data?.actions?.canEdit === true,
+    deleteInvoice: hasDraft && props.allowSalesInvoiceDelete === true && draft.data?.actions?.canDelete === true,
+    editExpense: forExpenses && Boolean(detail?.actions.canEdit),
+    deleteExpense: forExpenses && Boolean(detail?.actions.canDelete),
+    taskBoard: domain === 'projects' && can.projectsTaskBoard,
+  }
+
+  /** Closes the panel and forgets the record, without anything reading it again. */
+  const leave = (refresh: () => void) => {
+    flushSync(() => setDeleted(true))
+    if (actions.isShown()) flushSync(onClose)
+    refresh()
+  }
+
+  const deletes = {
+    contact: async () => {
+      if (!contactKind) throw new Error('This contact cannot be deleted')
+      const now = await record.again()
+      if (now?.actions.canDelete !== true) throw new Error('Delete permission is no longer available.')
+      await deleteBusinessContact(contactKind, id)
+      leave(() => refreshAfterContactDelete(client, contactKind, id))
+    },
+    product: async () => {
+      const now = await record.again()
+      if (now?.id !== id) throw new Error('This product is no longer available.')
+      const form = await readProductForm(id)
+      if (form.itemCode !== id || form.actions?.canDelete !== true) {
+        throw new Error('Delete permission is no longer available.')
+      }
+      await writeBusiness('delete_product', { name: id })
+      leave(() =>
+        refreshAfter(client, {
+          gone: [recordDetailKey({ domain, id }), ['product-form', id]],
+          stale: [['module', 'inventory'], ['global-search'], ['dashboard'], ['dashboard-activity']],
+        }),
+      )
+    },
+    invoice: async () => {
+      const now = await draft.again()
+      if (now?.name !== id) throw new Error('This Sales Invoice draft is no longer available.')
+      if (typeof now.modified !== 'string' || now.modified === '' || now.actions?.canDelete !== true) {
+        throw new Error('Delete permission is no longer available for this draft.')
+      }
+      await writeBusiness('delete_sales_invoice', { name: id, modified: now.modified })
+      leave(() =>
+        refreshAfter(client, {
+          gone: [recordDetailKey({ domain, id }), ['sales-invoice-draft', id]],
+          stale: [
+            ['module', 'sales'],
+            ['sales-invoices-summary'],
+            ['dashboard'],
+            ['dashboard-activity'],
+            ['global-search'],
+          ],
+        }),
+      )
+    },
+    expense: async () => {
+      await writeBusiness('delete_expense_claim', { name: id })
+      leave(() =>
+        refreshAfter(client, {
+          gone: [recordDetailKey({ domain, id })],
+          stale: [['module', 'expenses'], ['dashboard'], ['dashboard-activity']],
+        }),
+      )
+    },
+  }
+
+  const print = (name: 'print' | 'pdf') => {
+    if (!output || !offers.output) return
+    const place = pathname()
+    void run(name, async () => {
+      if (!isPrintable(await record.again())) {
+        throw new Error(`Print permission is no longer available for this ${output.doctype}.`)
+      }
+      if (!actions.isShown() || pathname() !== place) return
+      const documents = desktopBridge()?.documents
+      const input = { doctype: output.doctype, name: id, ...pdfSelection }
+      await (name === 'print' ? documents?.print(input) : documents?.savePdf(input))
+    })
+  }
+
+  return {
+    ...actions,
+    record,
+    offers,
+    print,
+    remove: (name: keyof typeof deletes) => void run(name, deletes[name]),
+    /** What may be done couldn't be found out. */
+    unknown: {
+      product: forProducts && product.failed ? product.query : null,
+      draft: readsDraft && draft.failed ? draft.query : null,
+    },
+    /** For the panels that prepare an invoice's PDF. */
+    documents: same && output && detail.actions.canPrint === true ? output : null,
+    pdfPreview,
+    setPdfPreview,
+    setPdfSelection,
+  }
+}
+export type RecordActions = ReturnType<typeof useRecordActions>

@@ -1,0 +1,98 @@
+import type { ContactKind } from '../../shared/contact-access.ts'
+import type { RecordDomain } from '../../shared/records.ts'
+import { ErrorState, ReadNotice, resolveCurrency, Spinner, useReading } from '../kit/index.ts'
+import { DetailFrame, LineItems, RecordFields } from '../record-frame/index.ts'
+import { navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import { ActionRow } from './action-row.tsx'
+import { type RecordActions, useRecordActions } from './record-actions.ts'
+import styles from './record-detail.module.css'
+import { InventoryHistory } from './stock-history.tsx'
+
+/** A flag that is not given is false. */
+export interface RecordDetailProps {
+  domain: RecordDomain
+  id: string
+  /** A page of its own instead of a drawer over the list. */
+  fullPage: boolean
+  contactKind?: ContactKind
+  allowContactDelete?: boolean
+  showInventoryHistory?: boolean
+  allowExpenseDraftActions?: boolean
+  allowProductEdit?: boolean
+  allowProductDelete?: boolean
+  allowSalesInvoiceEdit?: boolean
+  allowSalesInvoiceDelete?: boolean
+  allowSalesInvoiceOutput?: boolean
+  allowPurchaseInvoiceOutput?: boolean
+  onClose: () => void
+}
+
+/** What can be done with the record, in a few words. */
+const noteOf = ({ offers, running }: RecordActions, domain: RecordDomain): string => {
+  const isRunning = (...names: (typeof running)[]) => names.includes(running)
+  if (offers.editInvoice || offers.deleteInvoice || isRunning('invoice')) {
+    return 'Live sales invoice draft · Draft actions available'
+  }
+  if (offers.output || isRunning('print', 'pdf')) {
+    const invoice = domain === 'purchases' ? 'purchase invoice' : 'sales invoice'
+    return `Live ${invoice} · ${offers.output ? 'Print and PDF' : 'PDF'} available`
+  }
+  if (offers.editExpense || offers.deleteExpense) return 'Live draft · Draft actions available'
+  if (offers.deleteContact || isRunning('contact')) return 'Live contact · Delete available'
+  if (offers.editProduct || offers.deleteProduct || isRunning('product')) {
+    return 'Live product · Product actions available'
+  }
+  return 'Live record · Read only'
+}
+
+/** Where a record has a page of its own besides the drawer. */
+const ownPath = ({ domain, contactKind, id }: RecordDetailProps): string | null => {
+  if (domain === 'inventory') return `/inventory/${pathSegment(id)}`
+  return domain === 'contacts' ? `/contacts/${contactKind}/${pathSegment(id)}` : null
+}
+
+/** One business record as the server tells it. It is created anew for each record. */
+export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
+  const { domain, id, fullPage, onClose } = props
+  const session = useAppStore(state => state.session)
+  const actions = useRecordActions(props)
+  const { record, isLocked } = actions
+  const detail = record.data
+  const { loading, error, retry, problem } = useReading(record.query)
+  const currency = resolveCurrency(detail?.currency, session?.currency)
+  const { inventoryHistory } = releaseCapabilitiesForBackend(session?.backend)
+  const path = ownPath(props)
+
+  return (
+    <DetailFrame
+      kind={detail?.doctype ?? domain}
+      label={detail ? `${detail.doctype} details` : 'Record details'}
+      title={detail?.title || id}
+      id={id}
+      status={detail && (detail.status || 'Active')}
+      note={noteOf(actions, domain)}
+      fullPage={fullPage}
+      onTurn={path === null ? undefined : () => isLocked() || navigate(fullPage ? path : `${path}/full`)}
+      locked={actions.locked}
+      onClose={() => isLocked() || onClose()}
+    >
+      {loading && (
+        <p role="status" className={styles.quiet}>
+          <Spinner /> Loading from Orvanta…
+        </p>
+      )}
+      {error && <ErrorState message={error.message} retry={retry} />}
+      {detail && !error && (
+        <>
+          <ReadNotice problem={problem} />
+          <RecordFields fields={detail.fields} currency={currency} />
+          <ActionRow actions={actions} title={detail.title} target={props} />
+          <LineItems lines={detail.lineItems} currency={currency} />
+          {domain === 'inventory' && props.showInventoryHistory && inventoryHistory && (
+            <InventoryHistory id={id} enabled={record.query.isSuccess} />
+          )}
+        </>
+      )}
+    </DetailFrame>
+  )
+}

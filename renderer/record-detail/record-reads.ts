@@ -1,0 +1,91 @@
+// What the panel of a record reads. Its keys are shared with the lists and the composers; a change event makes them
+// stale.
+
+import { useInfiniteQuery, useQuery } from '@tanstack/react-query'
+import type { RecordDetail, RecordPage, StockMovementRow } from '../../shared/records.ts'
+import { type RecordTarget, readAgain, recordDetailQuery, useReadSinceOpened } from '../record-frame/index.ts'
+import { inventoryScopeParams, readBusiness, useAppStore } from '../shell/index.ts'
+
+export interface Read<Data> {
+  data?: Data
+  error: Error | null
+  isSuccess: boolean
+  isFetching: boolean
+  dataUpdatedAt: number
+  refetch: () => Promise<{ data?: Data; error: Error | null }>
+}
+
+const useDeciding = <Data>(query: Read<Data>) => ({
+  ...useReadSinceOpened(query),
+  query,
+  data: query.data,
+  failed: query.error !== null,
+  again: () => readAgain(query),
+})
+
+/** `fresh`: read at every opening, since something may be done with the record. */
+export const useRecord = (target: RecordTarget, { enabled, fresh }: { enabled: boolean; fresh: boolean }) => {
+  const query = useQuery({ ...recordDetailQuery(target), enabled, ...(fresh && { staleTime: 0 }) })
+  return { ...useDeciding<RecordDetail>(query), query }
+}
+
+interface DraftActions {
+  canEdit?: unknown
+  canDelete?: unknown
+}
+
+export interface ProductForm {
+  itemCode: string
+  actions?: DraftActions
+}
+
+export const readProductForm = (id: string) => readBusiness<ProductForm>('product_form', { name: id })
+
+export const useProductForm = (id: string, enabled: boolean) =>
+  useDeciding<ProductForm>(
+    useQuery({ queryKey: ['product-form', id], queryFn: () => readProductForm(id), enabled, staleTime: 0 }),
+  )
+
+export interface InvoiceDraft {
+  name: string
+  /** The version, for the server to compare. */
+  modified: unknown
+  actions?: DraftActions
+}
+
+export const useInvoiceDraft = (id: string, enabled: boolean) =>
+  useDeciding<InvoiceDraft>(
+    useQuery({
+      queryKey: ['sales-invoice-draft', id],
+      queryFn: () => readBusiness<InvoiceDraft>('sales_invoice_draft', { name: id }),
+      enabled,
+      staleTime: 0,
+    }),
+  )
+
+const MOVEMENTS_PER_PAGE = 20
+
+const mergedById = (pages: readonly RecordPage<StockMovementRow>[]) =>
+  new Map(pages.flatMap(({ records }) => records.map(one => [one.id, one] as const)))
+
+export const useStockHistory = (id: string, enabled: boolean) => {
+  const filters = useAppStore(state => state.filters)
+  const { company = '', warehouse = '' } = filters
+  const query = useInfiniteQuery({
+    queryKey: ['product-stock-history', id, company, warehouse],
+    queryFn: ({ pageParam }) =>
+      readBusiness<RecordPage<StockMovementRow>>('product_stock_history', {
+        name: id,
+        page: pageParam,
+        page_size: MOVEMENTS_PER_PAGE,
+        ...inventoryScopeParams(filters),
+      }),
+    initialPageParam: 1,
+    // An empty page ends the history, whatever the total promises.
+    getNextPageParam: (last, pages) =>
+      last.records.length === 0 || mergedById(pages).size >= last.total ? undefined : last.page + 1,
+    enabled,
+  })
+  const pages = query.data?.pages ?? []
+  return { query, movements: [...mergedById(pages).values()], total: pages.at(-1)?.total ?? 0 }
+}

@@ -1,0 +1,58 @@
+// A record's details: one cache entry for the panel that shows them and for whatever asks what may be done with them.
+
+import { queryOptions } from '@tanstack/react-query'
+import { useState } from 'react'
+import type { ContactKind } from '../../shared/contact-access.ts'
+import type { RecordDetail, RecordDomain } from '../../shared/records.ts'
+import { readBusiness } from '../shell/index.ts'
+
+export interface RecordTarget {
+  domain: RecordDomain
+  /** Of contacts only. */
+  contactKind?: ContactKind
+  id: string
+}
+
+export const recordDetailKey = ({ domain, contactKind, id }: RecordTarget) =>
+  domain === 'contacts' ? ['record-detail', domain, contactKind, id] : ['record-detail', domain, id]
+
+export const recordDetailQuery = (target: RecordTarget) =>
+  queryOptions({
+    queryKey: recordDetailKey(target),
+    queryFn: () => {
+      const { domain, contactKind, id: name } = target
+      return readBusiness<RecordDetail>('record_detail', {
+        domain,
+        name,
+        ...(contactKind && { contact_kind: contactKind }),
+      })
+    },
+  })
+
+interface Read {
+  isSuccess: boolean
+  isFetching: boolean
+  dataUpdatedAt: number
+}
+
+/**
+ * What may be done rests on what was read since a panel opened, never on what the cache had kept. `since`: that has
+ * arrived; `settled`: and it isn't being read again. The panel shows one record all its life.
+ */
+export const useReadSinceOpened = ({ isSuccess, isFetching, dataUpdatedAt }: Read) => {
+  // The number of reads would not do: a renewed session begins the count anew.
+  const [before] = useState(dataUpdatedAt)
+  const since = isSuccess && dataUpdatedAt !== before
+  return { since, settled: since && !isFetching }
+}
+
+/** Reads once more what a decision rests on; fails with the read's own failure. */
+export const readAgain = async <Data>({
+  refetch,
+}: {
+  refetch: () => Promise<{ data?: Data; error: Error | null }>
+}): Promise<Data | undefined> => {
+  const { data, error } = await refetch()
+  if (error) throw error
+  return data
+}
