@@ -4,6 +4,7 @@ import { ErrorState, ReadNotice, resolveCurrency, Spinner, useReading } from '..
 import { DetailFrame, LineItems, RecordFields } from '../record-frame/index.ts'
 import { navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 import { ActionRow } from './action-row.tsx'
+import { InvoicePanels } from './invoice-panels.tsx'
 import { type RecordActions, useRecordActions } from './record-actions.ts'
 import styles from './record-detail.module.css'
 import { InventoryHistory } from './stock-history.tsx'
@@ -86,6 +87,7 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
         <>
           <ReadNotice problem={problem} />
           <RecordFields fields={detail.fields} currency={currency} />
+          <InvoicePanels actions={actions} id={id} />
           <ActionRow actions={actions} title={detail.title} target={props} />
           <LineItems lines={detail.lineItems} currency={currency} />
           {domain === 'inventory' && props.showInventoryHistory && inventoryHistory && (
