@@ -1,0 +1,113 @@
+// Invoices as people write them, against the books of the services.
+
+import type { Page } from 'puppeteer-core'
+import { beforeAll, beforeEach, expect, it } from 'vitest'
+import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
+import type { Services } from '../local-services/index.ts'
+import { launch, serve, until } from './harness.ts'
+import { button, signedInAs, signIn } from './sign-in-page.ts'
+
+let business: BusinessWithBook
+let services: Services
+beforeAll(async () => {
+  services = await serve({
+    createBusiness: options => {
+      business = createBusiness(options)
+      return business
+    },
+  })
+})
+beforeEach(() => services.switches.reset())
+
+const control = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"]):is(input, textarea)`)
+
+/** Types over what a field holds, key by key. */
+const write = async (page: Page, name: string, text: string) => {
+  await control(page, name).click()
+  await page.keyboard.down('Control')
+  await page.keyboard.press('a')
+  await page.keyboard.up('Control')
+  await page.keyboard.type(text)
+}
+
+/** Searches as one does who knows what it is called, and takes the first match. */
+const choose = async (page: Page, fieldName: string, name: string) => {
+  await write(page, fieldName, name)
+  await page.locator(`::-p-aria([name="${fieldName}"][role="listbox"]) [aria-selected=true] ::-p-text(${name})`).wait()
+  const only = () => page.$$eval('[role=option]', all => all.length === 1)
+  await until(`${name} alone`, only)
+  await page.keyboard.press('Enter')
+}
+
+const money = (minor: number) => `AED ${(minor / 100).toLocaleString('en-US', { maximumFractionDigits: 0 })}`
+const estimate = (page: Page) => page.$eval('[aria-label="Draft estimate"] dd:last-of-type', one => one.textContent)
+
+it.each([
+  { name: 'a workspace', fullName: 'Ines Okafor', workspace: 'acme', backend: 'erpnext' },
+  { name: 'the POS', fullName: 'Mara Lindqvist', workspace: undefined, backend: 'vyn' },
+])('writes a draft at $name, which every next read shows', async ({ fullName, workspace, backend }) => {
+  const { book } = business
+  const application = await launch({ services })
+  const { page } = application
+  const username = fullName.split(' ')[0]?.toLowerCase() ?? ''
+  await signIn(application, { username, password: services.password, workspace })
+  await signedInAs(application, fullName)
+
+  const company = book.companies[0]
+  const customer = book.contacts.find(one => one.kind === 'customer' && one.companyId === company?.id)
+  const product = book.products.find(
+    one => one.companyId === company?.id && one.forSale && !one.archived && one.type === 'single',
+  )
+  if (!customer || !product) throw new Error('The books are empty')
+
+  await page.evaluate(`location.hash = '/sales/new'`)
+  await choose(page, 'Select customer', customer.displayName)
+  await choose(page, 'Add a product', product.name)
+  await write(page, `${product.name} quantity`, '2.5')
+  await write(page, `${product.name} price`, '1234.5678')
+  if (backend === 'erpnext') await write(page, 'Invoice discount', '7.5')
+  await write(page, 'Invoice notes', 'Ring twice')
+  const estimated = await estimate(page)
+  await button(page, 'Save to drafts').click()
+
+  const sale = await until('the draft in the books', () => book.sales.find(one => one.remarks === 'Ring twice'))
+  const id = workspace ? sale.key : String(sale.id)
+  await until('its details', () => page.url().endsWith(`#/sales/${id}`))
+  expect([sale.draft, sale.customerId, sale.lines.map(line => [line.quantity, line.rate])]).toEqual([
+    true,
+    customer.id,
+    [[2.5, 12_345_678]],
+  ])
+  expect(estimated).toBe(money(sale.total))
+
+  // The list behind it.
+  await page.evaluate(`location.hash = '/sales/invoices'`)
+  const row = await page
+    .locator(`::-p-aria(Open sales invoice ${id} for ${customer.displayName})`)
+    .map(found => found.closest('[role=row]')?.textContent ?? '')
+    .wait()
+  expect(row).toContain(money(sale.total))
+
+  // The draft, while somebody else changes it.
+  await page.evaluate(`location.hash = '/sales/${id}/edit'`)
+  await write(page, `${product.name} quantity`, '4')
+  book.touch(sale)
+  await write(page, 'Invoice notes', 'Ring three times')
+  await button(page, 'Save changes').click()
+  await page.locator('main [role=alert]').wait()
+  expect(sale.remarks).toBe('Ring twice')
+  const typed = () =>
+    control(page, 'Invoice notes')
+      .map(found => (found as HTMLTextAreaElement).value)
+      .wait()
+  expect(await typed()).toBe('Ring three times')
+
+  await page.reload()
+  await write(page, `${product.name} quantity`, '4')
+  const changed = await estimate(page)
+  await page.keyboard.down('Control')
+  await page.keyboard.press('s')
+  await page.keyboard.up('Control')
+  await until('the changed draft', () => sale.lines[0]?.quantity === 4)
+  expect([changed, sale.lines.length]).toEqual([money(sale.total), 1])
+})
