@@ -65,6 +65,17 @@ it.each([
   expect(stored(application)).toEqual(rest)
 })
 
+it('stays signed in though it quits while the server is slow to renew the session', async () => {
+  services.switches.setLifetimes({ posAccess: 4 })
+  services.switches.fault({ path: '/auth/refresh', delay: 5_000 })
+  const application = await start()
+  await signIn(application, { username: 'mara', password: services.password })
+  await until('a renewal', () => services.switches.requests().some(({ path }) => path.endsWith('/auth/refresh')))
+  services.switches.setLifetimes({ posAccess: 3_600 })
+  await application.restart()
+  await signedInAs(application, mara)
+})
+
 it('says why a sign-in failed, lets the keyboard go on, and signs out cleanly', async () => {
   const application = await start()
   const { page } = application

@@ -54,8 +54,11 @@ export interface LifeCycle {
   ready(): Promise<void>
   /** Listeners run in the order of registration; the first that holds the request ends it. */
   onQuitRequest(listener: (request: { hold(): void }) => void): Stop
-  /** The quit goes through. Listeners run one after the other, each awaited. */
-  onQuit(listener: () => void | Promise<void>): Stop
+  /**
+   * The quit goes through. Listeners run one after the other, each awaited for a few seconds, or for as many
+   * milliseconds as it asks for.
+   */
+  onQuit(listener: () => void | Promise<void>, longestWait?: number): Stop
   quit(): void
   setAbout(about: { name: string; version: string; owner: string }): void
   showAbout(): void

@@ -29,7 +29,8 @@ export class QuitOrder {
   }
 
   readonly onQuitRequest: LifeCycle['onQuitRequest'] = listener => this.requests.add(listener)
-  readonly onQuit: LifeCycle['onQuit'] = listener => this.disposers.add(listener)
+  readonly onQuit: LifeCycle['onQuit'] = (listener, longestWait = this.longestWait) =>
+    this.disposers.add(async () => within(longestWait, 'It took too long.', Promise.resolve(listener())))
 
   /**
    * Whoever holds a request quits again when ready, so each request asks all listeners anew: a user's second
@@ -71,7 +72,7 @@ export class QuitOrder {
   private async finish(): Promise<void> {
     for (const dispose of this.disposers.now()) {
       try {
-        await within(this.longestWait, 'It took too long.', Promise.resolve(dispose()))
+        await dispose()
       } catch (failure) {
         this.report('error', 'A part of the application did not end in order', { error: errorText(failure) })
       }

@@ -129,8 +129,8 @@ describe('without them', () => {
     event: 'orvanta.event',
   }
 
-  /** `answer` is a status, or what the discovery says; null stands for no answer. */
-  const start = async (answer: number | object | null, given: DesktopSession = posSession) => {
+  /** `answer` is a status, the page of a firewall, or what the discovery says; null stands for no answer. */
+  const start = async (answer: number | string | object | null, given: DesktopSession = posSession) => {
     const screens = createScreens()
     const clock = new ManualClock()
     const requests: HttpRequest[] = []
@@ -138,6 +138,7 @@ describe('without them', () => {
     const http = async (request: HttpRequest) => {
       requests.push(request)
       if (answer === null) throw new NoAnswerError('unreachable')
+      if (typeof answer === 'string') return answerWith({ status: 401, body: answer })
       return answerWith(
         typeof answer === 'number' ? { status: answer, body: { ok: false } } : { body: { ok: true, data: answer } },
       )
@@ -187,6 +188,12 @@ describe('without them', () => {
     expect(statuses.at(-1)).toBe(status)
     expect(refusals).toHaveLength(refused)
     expect(requests.filter(request => request.method === 'GET')).toHaveLength(1)
+  })
+
+  it('tries again when a firewall refuses', async () => {
+    const { refusals, statuses } = await start('<html>')
+    expect(statuses.at(-1)).toBe('reconnecting')
+    expect(refusals).toEqual([])
   })
 
   it('has no use for a session without credentials', async () => {

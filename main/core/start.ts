@@ -39,6 +39,9 @@ import { MainWindow } from './main-window.ts'
 import { createApplicationMenuTemplate } from './menu.ts'
 import { noInput, RequestRegistry, sendEvent } from './requests.ts'
 
+/** A credential that a server has replaced and that isn't stored yet costs the user the sign-in. */
+const LONGEST_CREDENTIAL_CHANGE_MS = 15_000
+
 /** What the application takes from outside beside the platform. */
 export interface Surroundings {
   log: Log
@@ -183,7 +186,11 @@ const startApplication = async (application: Application): Promise<void> => {
     clock,
     log,
     features: [
-      ({ broker }) => life.onQuit(() => broker.close()),
+      ({ broker }) => {
+        // The user has quit and sees no window, however long the rest takes.
+        life.onQuit(() => liveWindow()?.close())
+        life.onQuit(() => broker.close(), LONGEST_CREDENTIAL_CHANGE_MS)
+      },
       ({ broker }) => registerAccountDeletion(requests, broker, { auth, config, http, clock }),
       ({ broker }) => {
         const { dialogs, opener, windows } = platform

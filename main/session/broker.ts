@@ -23,7 +23,7 @@ export type SessionEnd = 'expired' | 'logout'
 export type SessionObserver = (session: DesktopSession | null, reason?: SessionEnd) => void
 
 export interface BrokerServices {
-  auth: Pick<AuthService, 'restore' | 'refresh' | 'logout' | 'discard'>
+  auth: Pick<AuthService, 'restore' | 'refresh' | 'logout' | 'discard' | 'close'>
   api: Pick<ApiClient, 'configure'>
   realtime: Pick<RealtimeService, 'connect' | 'disconnect'>
   dashboardCache: Pick<DashboardCache, 'clear'>
@@ -227,13 +227,12 @@ export class SessionBroker {
 
   /**
    * The process ends. A credential that is being replaced is dead at the server already: only once the new one is
-   * stored can the next start go on with it.
+   * stored can the next start go on with it. What is read with it afterwards, the next start reads itself.
    */
   async close(): Promise<void> {
     this.closed = true
     this.stopTimer()
-    const { restoration, renewal, enterpriseCredentials, ending } = this
-    await Promise.all([settled(restoration), settled(renewal?.promise ?? null), enterpriseCredentials, settled(ending)])
+    await Promise.all([this.services.auth.close(), settled(this.ending)])
   }
 
   private end(reason: SessionEnd): DesktopSession | null {

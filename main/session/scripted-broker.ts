@@ -28,6 +28,7 @@ export class ScriptedAuth {
   private readonly replaced = new Set<string>()
   private stretch = 0
   private issued = 0
+  private refreshing: Promise<DesktopSession> | null = null
 
   constructor(private readonly clock: ManualClock) {}
 
@@ -90,7 +91,16 @@ export class ScriptedAuth {
     return this.file
   }
 
-  async refresh(session: DesktopSession): Promise<DesktopSession> {
+  async close(): Promise<void> {
+    await Promise.allSettled([this.refreshing])
+  }
+
+  refresh(session: DesktopSession): Promise<DesktopSession> {
+    this.refreshing = this.refreshOnce(session)
+    return this.refreshing
+  }
+
+  private async refreshOnce(session: DesktopSession): Promise<DesktopSession> {
     const { stretch } = this
     this.use(session.token)
     await this.ask('refresh')

@@ -172,6 +172,11 @@ export class AuthService {
     }
   }
 
+  /** The process ends: resolves once every credential that is being replaced is stored, and lets no other begin. */
+  close(): Promise<void> {
+    return this.keeper.close()
+  }
+
   // --- The assistant's proof ---
 
   /** The session with a renewed proof. Stored only by `persistRefreshedVynAiProof`, once it has been published. */

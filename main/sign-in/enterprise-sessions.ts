@@ -186,7 +186,11 @@ export class EnterpriseSessions {
   }
 
   /** Replaces the device's token. From the site's answer on, the old one is dead. */
-  private async rotateEnterpriseDeviceSession(session: DesktopSession, hold: Hold): Promise<DesktopSession> {
+  private rotateEnterpriseDeviceSession(session: DesktopSession, hold: Hold): Promise<DesktopSession> {
+    return this.outside.keeper.exchanging(() => this.replaceDeviceToken(session, hold))
+  }
+
+  private async replaceDeviceToken(session: DesktopSession, hold: Hold): Promise<DesktopSession> {
     const { site, keeper, clock, packaged } = this.outside
     const device = await this.outside.device()
     const siteUrl = erpNextSiteUrl(session.siteUrl, packaged)

@@ -24,8 +24,31 @@ const sameAccount = (left: DesktopSession, right: DesktopSession): boolean =>
 export class SessionKeeper {
   private stretch = 0
   private newest: DesktopSession | null = null
+  private closed = false
+  private readonly exchanges = new Set<Promise<unknown>>()
 
   constructor(private readonly store: SecureStore) {}
+
+  /**
+   * Runs the replacement of a credential up to the point where the new one is stored: the old one is dead as soon as the
+   * server has answered.
+   */
+  async exchanging<T>(exchange: () => Promise<T>): Promise<T> {
+    if (this.closed) throw new Error('Orvanta is closing.')
+    const running = exchange()
+    this.exchanges.add(running)
+    try {
+      return await running
+    } finally {
+      this.exchanges.delete(running)
+    }
+  }
+
+  /** The process ends: nothing is exchanged any more, and what is under way comes to its end. */
+  async close(): Promise<void> {
+    this.closed = true
+    await Promise.allSettled(this.exchanges)
+  }
 
   hold(): Hold {
     const begun = this.stretch

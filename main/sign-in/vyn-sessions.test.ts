@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { quiet } from '../core/manual-clock.ts'
 import { SessionExpiredError } from '../identity/index.ts'
 import {
   createAuthBench,
@@ -115,6 +116,30 @@ describe('renewing', () => {
     await bench.clock.pass(31 * 24 * 60 * MINUTE)
     await expect(bench.auth.refresh(session)).rejects.toBeInstanceOf(SessionExpiredError)
     expect(bench.servers.to('/auth/refresh')).toEqual([])
+  })
+})
+
+describe('quitting', () => {
+  it('waits for the new credential to be stored, not for the account', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToVyn()
+    const answer = gated(data(tokens(2)))
+    bench.servers.on('/auth/refresh', answer.reply)
+    bench.servers.on('/bootstrap', () => new Promise(() => {}))
+    void bench.auth.refresh(session)
+    await expect.poll(() => bench.servers.to('/auth/refresh')).toHaveLength(1)
+    let closed = false
+    const closing = bench.auth.close().then(() => {
+      closed = true
+    })
+    await quiet()
+    expect(closed).toBe(false)
+    answer.open()
+    await closing
+    expect((await bench.stored())?.token).toBe('access-2')
+    bench.servers.on('/bootstrap', refusal(401))
+    await expect(bench.auth.refresh(session)).rejects.toThrow('Orvanta is closing.')
+    expect(bench.servers.to('/auth/refresh')).toHaveLength(1)
   })
 })
 

@@ -88,7 +88,11 @@ export class VynSessions {
     )
   }
 
-  private async rotate(base: DesktopSession, tokens: VynTokenSet, hold: Hold): Promise<VynTokenSet> {
+  private rotate(base: DesktopSession, tokens: VynTokenSet, hold: Hold): Promise<VynTokenSet> {
+    return this.outside.keeper.exchanging(() => this.exchange(base, tokens, hold))
+  }
+
+  private async exchange(base: DesktopSession, tokens: VynTokenSet, hold: Hold): Promise<VynTokenSet> {
     const { client, keeper } = this.outside
     if (!base.vyn) throw new SessionExpiredError()
     const fresh = await client.refreshVynTokens(tokens)
