@@ -13,6 +13,12 @@ export const fields = (value: unknown): Fields => (isRecord(value) ? value : {})
 export const hasOnlyKeys = (value: Fields, allowed: readonly string[]): boolean =>
   Object.keys(value).every(key => allowed.includes(key))
 
+/** The record, when it has no other keys than these; else fails with the sentence. */
+export const exactObject = (value: unknown, keys: readonly string[], sentence: string): Fields => {
+  if (!isRecord(value) || !hasOnlyKeys(value, keys)) throw new Error(sentence)
+  return value
+}
+
 /** Code points 0 to 31 and 127. */
 export const hasControlCharacters = (text: string): boolean => /[\u0000-\u001f\u007f]/.test(text)
 

@@ -5,4 +5,5 @@ export {
   VynAiUnavailableError,
 } from './failures.ts'
 export { RealtimeService } from './realtime-service.ts'
+export { registerAssistant } from './requests/index.ts'
 export { createVynAiService, type VynAiService } from './vyn-ai-service.ts'

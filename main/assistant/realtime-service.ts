@@ -74,6 +74,8 @@ export class RealtimeService {
 
   requestVynAiReconciliation(_delay?: number): void {}
 
+  ensureVynAiReconciliation(_delay?: number): void {}
+
   private connectVyn({ vyn, siteUrl }: DesktopSession): void {
     if (!vyn) {
       this.setStatus('expired')

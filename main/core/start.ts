@@ -9,7 +9,7 @@ import {
   createBackgroundAiRuntime,
   createDocumentWorkNotifications,
 } from '../approvals/index.ts'
-import { createVynAiService, RealtimeService } from '../assistant/index.ts'
+import { createVynAiService, RealtimeService, registerAssistant } from '../assistant/index.ts'
 import { createComputerControl, registerComputerControlIpc } from '../computer-control/index.ts'
 import { DocumentOutputs, registerDocumentOutput } from '../document-output/index.ts'
 import { FilesService, registerFilesIpc } from '../files/index.ts'
@@ -175,11 +175,12 @@ const startApplication = async (application: Application): Promise<void> => {
     log,
   })
   life.onQuitRequest(() => updates.stop())
+  const vynAi = createVynAiService({ http, log, vynApiUrl: () => config().vynApiUrl })
   const access = registerIpc(requests, {
     auth,
     api,
     realtime,
-    vynAi: createVynAiService({ http, log, vynApiUrl: () => config().vynApiUrl }),
+    vynAi,
     dashboardCache,
     liveWindow,
     config,
@@ -199,6 +200,10 @@ const startApplication = async (application: Application): Promise<void> => {
         registerChosenFiles(requests, { currentSession: () => broker.active, dialogs, liveWindow })
         const files = new FilesService(api)
         registerFilesIpc(requests, { broker, files, dialogs, opener, liveWindow, temporary: facts.temporary })
+      },
+      ({ broker, proofs }) => {
+        const { dialogs, opener } = platform
+        registerAssistant({ requests, broker, proofs, vynAi, realtime, dialogs, opener, liveWindow, clock, log })
       },
     ],
   })

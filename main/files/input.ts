@@ -1,14 +1,7 @@
 // Reads what the screens send about files. The session decides which names there can be.
 
 import { UNSUPPORTED_REQUEST } from '../../shared/api-request.ts'
-import {
-  allDifferent,
-  boundedPositiveInteger,
-  type Fields,
-  hasOnlyKeys,
-  isNonBlankText,
-  isRecord,
-} from '../../shared/checks.ts'
+import { allDifferent, boundedPositiveInteger, exactObject, isNonBlankText } from '../../shared/checks.ts'
 import { FILES_MAX_BATCH_NAMES } from '../../shared/desktop-files.ts'
 import {
   assertFolderPath,
@@ -24,10 +17,7 @@ import type { DesktopSession } from '../identity/index.ts'
 const FILE_NOT_AVAILABLE = 'That file is not available.'
 const LONGEST_LOCAL_PATH = 4_096
 
-export const exactObject = (value: unknown, keys: readonly string[], sentence: string): Fields => {
-  if (!isRecord(value) || !hasOnlyKeys(value, keys)) throw new Error(sentence)
-  return value
-}
+export { exactObject }
 
 export const folderFor = ({ backend }: DesktopSession, value: unknown): string => {
   const root = backend === 'vyn' ? '' : FILES_ROOT_FOLDER

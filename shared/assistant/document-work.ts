@@ -13,7 +13,7 @@ import {
 } from '../checks.ts'
 import { accept, date, uuid } from './fields.ts'
 
-const VYN_AI_DOCUMENT_WORK_LIMIT = 200
+export const VYN_AI_DOCUMENT_WORK_LIMIT = 200
 export const VYN_AI_FEEDBACK_MAX_LENGTH = 8_000
 const MAX_COMPLETIONS = 50
 
