@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { assertFileName, assertFolderPath, isBlockedFileName } from './file-names.ts'
+import { assertFileName, assertFolderPath } from './file-names.ts'
 
 const passes = (check: () => void): boolean => {
   try {
@@ -47,15 +47,4 @@ it.each([
   ['a\nb', false],
 ])('reads the file name %j', (name, accepted) => {
   expect(passes(() => assertFileName(name))).toBe(accepted)
-})
-
-it.each([
-  ['Setup.EXE', true],
-  ['a.pdf.js', true],
-  ['folder.js/notes', false],
-  ['C:\\tools\\run.bat', true],
-  ['.sh', false],
-  ['report.pdf', false],
-])('knows of %j whether it could run', (name, blocked) => {
-  expect(isBlockedFileName(name)).toBe(blocked)
 })

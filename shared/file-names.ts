@@ -1,6 +1,7 @@
 // Names of files and paths of folders, as both back ends take them.
 
 import { UNSUPPORTED_REQUEST } from './api-request.ts'
+import { fileExtension } from './assistant/blocked-files.ts'
 import { exactText } from './plain-checks.ts'
 
 /** Paths of a workspace begin with this folder; those of a Vyn POS business are relative to its root. */
@@ -59,21 +60,4 @@ export const splitFolder = (path: string): { parent: string; name: string } => {
 export const isWithinFolder = (path: string, folder: string): boolean =>
   path === folder || path.startsWith(`${folder}/`)
 
-/** In small letters, with its dot; empty for a name without one. A dot in front only hides the file. */
-export const extensionOf = (name: string): string => {
-  const dot = name.lastIndexOf('.')
-  return dot > 0 ? name.slice(dot).toLowerCase() : ''
-}
-
-export const isZipFileName = (name: string): boolean => extensionOf(name) === '.zip'
-
-/** Programs, scripts and pages, which are neither uploaded nor opened. */
-export const VYN_AI_BLOCKED_EXTENSIONS: ReadonlySet<string> = new Set(
-  (
-    '.apk .app .appimage .bat .bash .bin .cgi .cmd .com .cpl .dll .dmg .exe .fish .hta .htm .html .jar .js .mjs .msi ' +
-    '.phtml .phar .php .php3 .php4 .php5 .pl .ps1 .py .rb .reg .scr .sh .shtml .svg .swf .vbs .wasm .xhtml .zsh'
-  ).split(' '),
-)
-
-export const isBlockedFileName = (fileName: string): boolean =>
-  VYN_AI_BLOCKED_EXTENSIONS.has(extensionOf(fileName.split(/[/\\]/).at(-1) ?? ''))
+export const isZipFileName = (name: string): boolean => fileExtension(name) === '.zip'

@@ -81,3 +81,9 @@ export const FILES_MAX_UPLOAD_BYTES = 25 * 1024 * 1024
 export const mayChangeDocuments = (capability = ''): boolean => capability.startsWith('read_write')
 
 export const FILE_NOT_PERMITTED = 'That file type is not permitted for security reasons.'
+
+/** The way to a folder, one step for each name of its path. */
+export const folderCrumbs = (path: string): FolderCrumb[] =>
+  path === ''
+    ? []
+    : path.split('/').map((label, index, names) => ({ name: names.slice(0, index + 1).join('/'), label }))

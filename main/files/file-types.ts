@@ -1,4 +1,4 @@
-import { extensionOf } from '../../shared/file-names.ts'
+import { fileExtension } from '../../shared/assistant/blocked-files.ts'
 
 const OFFICE = 'application/vnd.openxmlformats-officedocument'
 
@@ -32,4 +32,4 @@ const filesMimeTypes = new Map([
 ])
 
 export const fileMimeType = (fileName: string): string =>
-  filesMimeTypes.get(extensionOf(fileName)) ?? 'application/octet-stream'
+  filesMimeTypes.get(fileExtension(fileName)) ?? 'application/octet-stream'

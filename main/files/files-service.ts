@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { assertFileName, isBlockedFileName, isZipFileName } from '../../shared/file-names.ts'
+import { isBlockedFileName } from '../../shared/assistant/blocked-files.ts'
+import { assertFileName, isZipFileName } from '../../shared/file-names.ts'
 import {
   FILE_NOT_PERMITTED,
   FILES_MAX_UPLOAD_BYTES,

@@ -1,6 +1,6 @@
 import { UUID_PATTERN } from '../../shared/checks.ts'
 import { assertFileName, assertFolderPath, isWithinFolder, joinFolder, splitFolder } from '../../shared/file-names.ts'
-import type { FolderCrumb, WorkspaceFileItem } from '../../shared/workspace-files.ts'
+import { folderCrumbs, type WorkspaceFileItem } from '../../shared/workspace-files.ts'
 import type { ApiClient } from '../gateway/index.ts'
 import { type FileToStore, searchLimit, searchText, type WorkspaceFiles } from './workspace-files.ts'
 
@@ -14,12 +14,6 @@ const vynFolderItem = (path: string, count: number): WorkspaceFileItem => {
   return { name: path, fileName: name, isFolder: true, folder: parent, fileSize: count, modified: null }
 }
 
-const vynBreadcrumbs = (folder: string): FolderCrumb[] => {
-  const names = folder === '' ? [] : folder.split('/')
-  const crumbs = names.map((label, index) => ({ name: names.slice(0, index + 1).join('/'), label }))
-  return [{ name: '', label: 'Files' }, ...crumbs]
-}
-
 /** The documents of a Vyn POS business. A folder is only a text on each of them, so it is built, moved and deleted so. */
 export class PosFiles implements WorkspaceFiles {
   /** `documents` gives the library for one operation, and fails once the session has changed. */
@@ -29,7 +23,7 @@ export class PosFiles implements WorkspaceFiles {
     assertFolderPath(folder, 'relative')
     const query = searchText(search)
     const items = await (query === '' ? this.itemsIn(folder) : this.itemsFound(query))
-    return { folder, breadcrumbs: vynBreadcrumbs(folder), items, total: items.length }
+    return { folder, breadcrumbs: [{ name: '', label: 'Files' }, ...folderCrumbs(folder)], items, total: items.length }
   }
 
   async search({ text, kind, limit }: Parameters<WorkspaceFiles['search']>[0]) {

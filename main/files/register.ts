@@ -1,6 +1,6 @@
 import type { Dialogs, Opener } from '../../platform/index.ts'
+import { fileExtension, isBlockedFileName } from '../../shared/assistant/blocked-files.ts'
 import type { RequestKey } from '../../shared/channels.ts'
-import { extensionOf, isBlockedFileName } from '../../shared/file-names.ts'
 import type { Gets } from '../../shared/messages.ts'
 import { FILE_NOT_PERMITTED, FILES_MAX_UPLOAD_FILES, type FilesUploadResult } from '../../shared/workspace-files.ts'
 import { type LiveWindow, type Requests, unread, writeChosenFile } from '../core/index.ts'
@@ -167,7 +167,7 @@ export const registerFilesIpc = (
   handle('filesDownload', async (session, value) => {
     const item = itemOf(session, value, FOLDER_DOWNLOAD)
     const suggested = localName(item.fileName) || 'download'
-    const extension = extensionOf(suggested).slice(1)
+    const extension = fileExtension(suggested).slice(1)
     const filters = extension === '' ? [] : [{ name: 'File', extensions: [extension] }]
     const path = await dialogs.saveFile({ title: 'Save file', suggested, filters }, owner())
     if (!path) return false

@@ -2,7 +2,12 @@
 
 import { fields } from '../../shared/checks.ts'
 import { isFolderPath } from '../../shared/file-names.ts'
-import type { FolderCrumb, SkippedFile, WorkspaceFileItem } from '../../shared/workspace-files.ts'
+import {
+  type FolderCrumb,
+  folderCrumbs,
+  type SkippedFile,
+  type WorkspaceFileItem,
+} from '../../shared/workspace-files.ts'
 
 const NO_REASON = 'Files are not available for your account in this workspace.'
 
@@ -47,11 +52,8 @@ export const normalizeSkipped = (value: unknown): SkippedFile[] =>
     return skipped ? [{ path: skipped, reason: shortText(reason, 300) || 'skipped' }] : []
   })
 
-const breadcrumbsFor = (folder: string): FolderCrumb[] =>
-  folder.split('/').map((label, index, names) => ({ name: names.slice(0, index + 1).join('/'), label }))
-
 export const readBreadcrumbs = (value: unknown, folder: string): FolderCrumb[] => {
-  if (rows(value).length === 0) return breadcrumbsFor(folder)
+  if (rows(value).length === 0) return folderCrumbs(folder)
   return rows(value)
     .map(fields)
     .map(crumb => ({ name: shortText(crumb.name), label: shortText(crumb.label, 255) }))

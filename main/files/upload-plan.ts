@@ -1,7 +1,8 @@
 import type { Stats } from 'node:fs'
 import { lstat, readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { extensionOf, joinFolder, VYN_AI_BLOCKED_EXTENSIONS } from '../../shared/file-names.ts'
+import { fileExtension, VYN_AI_BLOCKED_EXTENSIONS } from '../../shared/assistant/blocked-files.ts'
+import { joinFolder } from '../../shared/file-names.ts'
 import { FILES_MAX_UPLOAD_BYTES, type SkippedFile, type UploadPlan } from '../../shared/workspace-files.ts'
 
 type SkipReason = 'unreadable' | 'symlink' | 'depth' | 'limit' | 'blocked_extension' | 'empty' | 'too_large'
@@ -40,7 +41,7 @@ export const planUpload = async (
     if (files.length >= maxFiles) {
       truncated = true
       skip(path, 'limit')
-    } else if (blockedExtensions.has(extensionOf(name))) skip(path, 'blocked_extension')
+    } else if (blockedExtensions.has(fileExtension(name))) skip(path, 'blocked_extension')
     else if (size < 1) skip(path, 'empty')
     else if (size > maxFileBytes) skip(path, 'too_large')
     else files.push({ path, name, folder, size })

@@ -1,10 +1,8 @@
 // Every page of the workspace with the props that its route gives it. Each is loaded when it is first shown.
 
-import { FolderLock } from 'lucide-react'
 import type { ComponentType } from 'react'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
-import { StateView } from '../kit/index.ts'
 import type { RecordDetailProps } from '../record-detail/index.ts'
 import { lazyPage } from '../shell/index.ts'
 import { ComingPage } from './coming-page.tsx'
@@ -70,12 +68,9 @@ export const ExpenseListPage = later<{ allowDraftActions: boolean }>('Expenses')
 export const ExpenseComposer = later<{ expenseId?: string }>('Expense')
 export const ProjectListPage = later<NoProps>('Projects')
 export const ProjectTaskBoardPage = later<{ id: string }>('Task board')
-export const FilesPage = later<{ canWrite: boolean }>('Files')
-
-export const FilesUnavailablePage = ({ reason }: { reason: string }) => (
-  <StateView icon={FolderLock} title="Files are not available for your account">
-    {reason}
-  </StateView>
+export const FilesPage = lazyPage<{ canWrite: boolean }>(async () => (await import('../files/index.ts')).FilesPage)
+export const FilesUnavailablePage = lazyPage<{ reason: string }>(
+  async () => (await import('../files/index.ts')).FilesUnavailablePage,
 )
 
 // The assistant

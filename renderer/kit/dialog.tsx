@@ -7,6 +7,7 @@ import { classes } from './classes.ts'
 import styles from './dialog.module.css'
 import { IconButton } from './icon-button.tsx'
 import { closesFront } from './layers.ts'
+import { Notice } from './notice.tsx'
 
 interface Layer {
   open: boolean
@@ -88,12 +89,15 @@ export const ConfirmDialog = ({
   confirm,
   danger = false,
   busy = false,
+  error,
   onConfirm,
   children,
 }: Omit<Layer, 'initialFocus'> & {
   confirm: string
   danger?: boolean
   busy?: boolean
+  /** Why it could not be done; the dialog stays for another try. */
+  error?: string | null
   onConfirm: () => void
   children: ReactNode
 }) => {
@@ -106,6 +110,11 @@ export const ConfirmDialog = ({
         <AlertDialog.Popup {...popup} className={styles.dialog} initialFocus={danger ? wayOut : confirmButton}>
           <AlertDialog.Title className={classes(styles.title, styles.question)}>{title}</AlertDialog.Title>
           <AlertDialog.Description className={styles.consequence}>{children}</AlertDialog.Description>
+          {error && (
+            <div className={styles.failure}>
+              <Notice tone="danger">{error}</Notice>
+            </div>
+          )}
           <footer className={styles.actions}>
             <Button ref={wayOut} onClick={onClose} disabled={busy}>
               Cancel

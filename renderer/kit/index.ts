@@ -28,6 +28,7 @@ export { Notice } from './notice.tsx'
 export { NumberField } from './number-field.tsx'
 export {
   currencyFractionDigits,
+  fileSize,
   formatDashboardMoney,
   formatLineCell,
   formatMoney,

@@ -47,6 +47,13 @@ export const formatNumber = (value: unknown, maximumFractionDigits = 2): string 
 export const formatQuantity = (value: unknown, maximumFractionDigits = 3): string =>
   formatNumber(value, maximumFractionDigits)
 
+/** "900 B", "12 KB", "3.8 MB", "24 MB" */
+export const fileSize = (bytes: number): string => {
+  const megabytes = bytes / 1_048_576
+  if (megabytes >= 1) return `${megabytes.toFixed(megabytes < 10 ? 1 : 0)} MB`
+  return bytes < 1_024 ? `${bytes} B` : `${Math.round(bytes / 1_024)} KB`
+}
+
 const MONEY_COLUMN =
   /amount|rate|price|total|subtotal|balance|paid|outstanding|payable|receivable|tax|discount|charge|cost|value/i
 const QUANTITY_COLUMN = /(qty|quantity|stock|count|units?)(?!\w)/i

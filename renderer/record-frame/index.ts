@@ -39,6 +39,7 @@ export {
   type RecordListFrameProps,
   type RecordTable,
 } from './record-list-frame.tsx'
+export { RecordRows, type RowPlace } from './record-rows.tsx'
 export {
   type Listed,
   type Records,

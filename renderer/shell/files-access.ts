@@ -1,4 +1,5 @@
 import type { RendererSession } from '../../shared/session.ts'
+import { mayChangeDocuments } from '../../shared/workspace-files.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { useAppStore } from './app-store.ts'
 import { releaseCapabilities } from './release-capabilities.ts'
@@ -22,7 +23,7 @@ export const releaseFilesAccess = (session: RendererSession | null): Pick<FilesA
   if (!session) return { enabled: false, write: false }
   if (session.backend !== 'vyn') return { enabled: releaseCapabilities.files, write: releaseCapabilities.files }
   const documents = session.vynCapabilities?.documents ?? 'unavailable'
-  const write = documents.startsWith('read_write')
+  const write = mayChangeDocuments(documents)
   return { enabled: write || documents === 'read_only', write }
 }
 

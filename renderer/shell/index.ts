@@ -9,6 +9,7 @@
 export * from './access-rules.ts'
 export { type AppStore, type AppStoreState, useAppStore, type WorkspaceCapabilities } from './app-store.ts'
 export * from './assistant-account.ts'
+export * from './assistant-references.ts'
 export * from './business-locations.ts'
 export { readBusiness, writeBusiness } from './business-request.ts'
 export { eventQueryKeys } from './cache-scopes.ts'

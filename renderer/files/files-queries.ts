@@ -1,0 +1,35 @@
+import { useQuery } from '@tanstack/react-query'
+import { useState } from 'react'
+import { FILES_PAGE_SIZE, type FilesListing } from '../../shared/workspace-files.ts'
+import { type Reading, useReading } from '../kit/index.ts'
+import { files } from './files-bridge.ts'
+
+export interface Listing extends Reading {
+  /** While another page of the same folder is read, the one before, for its counts. */
+  listing?: FilesListing
+  pages: { current: number; count: number; turnTo: (page: number) => void }
+}
+
+/** One page of a folder, or of what a search finds. Everything that changes files makes all keys under "files" stale. */
+export const useFilesListing = (
+  account: string,
+  folder: string,
+  search: string,
+  { paged }: { paged: boolean },
+): Listing => {
+  const scope = JSON.stringify([account, folder, search])
+  const [paging, setPaging] = useState({ scope, page: 1 })
+  const current = paging.scope === scope ? paging.page : 1
+  const query = useQuery({
+    queryKey: ['files', scope, current],
+    enabled: account !== '',
+    queryFn: () => files().list({ folder, ...(search && { search }), ...(current > 1 && { page: current }) }),
+    placeholderData: (previous, from) => (from?.queryKey[1] === scope ? previous : undefined),
+  })
+  const { data, isPlaceholderData } = query
+  const count = paged ? Math.max(1, Math.ceil((data?.total ?? 0) / FILES_PAGE_SIZE)) : 1
+  const turnTo = (page: number) => setPaging({ scope, page })
+  // The folder has become shorter than the page that is shown.
+  if (data && !isPlaceholderData && current > count) turnTo(count)
+  return { ...useReading(query), listing: data, pages: { current, count, turnTo } }
+}

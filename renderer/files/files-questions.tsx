@@ -1,0 +1,84 @@
+import type { WorkspaceFileItem } from '../../shared/workspace-files.ts'
+import { files } from './files-bridge.ts'
+import { FilesConfirmDialog, FilesPromptDialog } from './files-dialogs.tsx'
+import { type Place, without } from './place.ts'
+import { isFilesPageOf, refreshFiles } from './uploads.ts'
+
+/** The dialogs for a new folder, another name and a deletion, and what they lead to. */
+export const FilesQuestions = ({
+  place,
+  listed,
+  vyn,
+}: {
+  place: Place
+  /** What the back end has in the folder. */
+  listed: readonly WorkspaceFileItem[]
+  vyn: boolean
+}) => {
+  const { account, folder, placeholderFolders, question, ask, changePlaceholders } = place
+  const close = () => ask(null)
+  const done = () => {
+    refreshFiles()
+    close()
+  }
+
+  const createFolder = async (name: string) => {
+    const { item } = await files().createFolder({ name, parent: folder })
+    if (!isFilesPageOf(account)) return
+    if (vyn) changePlaceholders(folders => [...without(folders, item.name), item])
+    done()
+  }
+  const rename = async ({ name, fileName, isFolder }: WorkspaceFileItem, typed: string) => {
+    if (typed === fileName) return close()
+    const { item } = await files().rename({ name, fileName: typed })
+    if (!isFilesPageOf(account)) return
+    if (vyn && isFolder) changePlaceholders(folders => folders.map(one => (one.name === name ? item : one)))
+    done()
+  }
+  const remove = async ({ name }: WorkspaceFileItem) => {
+    const onlyHere =
+      !listed.some(one => one.name === name) && placeholderFolders.some(one => one.name === name && one.fileSize === 0)
+    if (!onlyHere) await files().delete({ names: [name] })
+    changePlaceholders(folders => without(folders, name))
+    done()
+  }
+
+  if (!question) return null
+  if (question.ask === 'new folder')
+    return (
+      <FilesPromptDialog
+        title="New folder"
+        label="Folder name"
+        confirmLabel="Create folder"
+        onCancel={close}
+        onConfirm={createFolder}
+      />
+    )
+  const { item } = question
+  const kind = item.isFolder ? 'folder' : 'file'
+  if (question.ask === 'rename')
+    return (
+      <FilesPromptDialog
+        title={`Rename ${kind}`}
+        label="New name"
+        initialValue={item.fileName}
+        confirmLabel="Rename"
+        onCancel={close}
+        onConfirm={typed => rename(item, typed)}
+      />
+    )
+  return (
+    <FilesConfirmDialog
+      title={`Delete this ${kind}?`}
+      description={
+        <>
+          <strong>{item.fileName}</strong> {item.isFolder && 'and everything inside it '}
+          will be removed from your workspace. This cannot be undone.
+        </>
+      }
+      confirmLabel="Delete"
+      onCancel={close}
+      onConfirm={() => remove(item)}
+    />
+  )
+}

@@ -1,0 +1,170 @@
+// The upload that runs, and what is told of it. It outlives a page that is drawn anew after a renewal, and ends when
+// the page is left or another account has signed in.
+
+import { create } from 'zustand'
+import { joinFolder, splitFolder } from '../../shared/file-names.ts'
+import type { SkippedFile } from '../../shared/workspace-files.ts'
+import { messageOf } from '../kit/index.ts'
+import { filesAccount, pathname, queryClient, useAppStore } from '../shell/index.ts'
+import { files } from './files-bridge.ts'
+import { extractionNotice, skipReasonLabel } from './skip-reasons.ts'
+import { queueFromPlan, runUploadQueue, type UploadEntry } from './upload-queue.ts'
+
+interface Run {
+  readonly account: string
+  /** As it was ticked when the run began. */
+  readonly extract: boolean
+  cancelled: boolean
+  /** What was taken out of archives that hold something else too. */
+  extracted: number
+  readonly leftOut: SkippedFile[]
+}
+
+export interface FilesNotice {
+  text: string
+  tone: 'danger' | 'warning'
+}
+
+interface Uploads {
+  /** Whose files these are. */
+  account: string
+  entries: UploadEntry[]
+  run: Run | null
+  /** The one message above the list, whether it comes from an upload or from the page. */
+  notice: FilesNotice | null
+}
+
+const nothing = { entries: [], run: null, notice: null }
+
+export const useUploads = create<Uploads>()(() => ({ account: '', ...nothing }))
+
+const { getState: held, setState: hold } = useUploads
+
+export const showNotice = (text: string, tone: FilesNotice['tone'] = 'danger'): void => {
+  hold({ notice: text === '' ? null : { text, tone } })
+}
+
+export const isFilesPageOf = (account: string): boolean =>
+  pathname() === '/files' && filesAccount(useAppStore.getState().session) === account
+
+/** The page shows this account from now on. Answers what to do when the page goes. */
+export const openUploads = (account: string): (() => void) => {
+  if (held().account !== account) hold({ account, ...nothing })
+  return () => {
+    if (!isFilesPageOf(account)) hold({ account: '', ...nothing })
+  }
+}
+
+export const clearUploads = (): void => {
+  if (!held().run) hold({ entries: [] })
+}
+
+export const cancelUpload = (): void => {
+  const { run } = held()
+  if (run) run.cancelled = true
+}
+
+export const refreshFiles = (): void => {
+  void queryClient.invalidateQueries({ queryKey: ['files'] })
+}
+
+/** Null while another upload runs. */
+const begin = (extract: boolean): Run | null => {
+  const { account, run } = held()
+  if (run || !isFilesPageOf(account)) return null
+  const begun = { account, extract, cancelled: false, extracted: 0, leftOut: [] }
+  hold({ run: begun })
+  return begun
+}
+
+const isActive = (run: Run): boolean => held().run === run && !run.cancelled && isFilesPageOf(run.account)
+
+const finish = (run: Run): void => {
+  if (held().run === run) {
+    const { notice } = held()
+    const left = extractionNotice(run.extracted, run.leftOut)
+    hold({
+      run: null,
+      notice: left === '' ? notice : { text: [notice?.text, left].filter(Boolean).join(' '), tone: 'warning' },
+    })
+    // The page was left while it was being drawn anew.
+    if (!isFilesPageOf(run.account)) hold({ account: '', ...nothing })
+  }
+  refreshFiles()
+}
+
+/** "Folder x does not exist" says the opposite. */
+const isThereAlready = (failure: unknown): boolean =>
+  /exist|duplicate|already/i.test(messageOf(failure, '').replace(/(not|n['’]t) exist/gi, ''))
+
+/** Parents come before their children. */
+const ensureFolders = async (run: Run, folders: readonly string[], destination: string): Promise<void> => {
+  for (const folder of folders) {
+    if (!isActive(run)) return
+    const { parent, name } = splitFolder(folder)
+    try {
+      await files().createFolder({ name, parent: joinFolder(destination, parent) })
+    } catch (failure) {
+      if (!isThereAlready(failure)) throw failure
+    }
+  }
+}
+
+const runEntries = (run: Run, entries: readonly UploadEntry[]): Promise<void> =>
+  runUploadQueue({
+    entries,
+    cancelled: () => !isActive(run),
+    onChange: changed => hold({ entries: held().entries.map(entry => (entry.id === changed.id ? changed : entry)) }),
+    async upload({ file, destination }) {
+      const { extract } = run
+      const { items, skipped } = await files().uploadPaths({ paths: [file.path], folder: destination, extract })
+      if (skipped.length === 0) return
+      if (items.length === 0) throw new Error(skipReasonLabel(skipped[0]?.reason))
+      run.extracted += items.length
+      run.leftOut.push(...skipped)
+    },
+  })
+
+let uploadsSoFar = 0
+const nextUploadId = () => `upload-${++uploadsSoFar}`
+
+/** Uploads files and folders of this computer, with all that is in them. Never fails: what went wrong is shown. */
+export const startUpload = async (
+  paths: readonly string[],
+  { folder, extract }: { folder: string; extract: boolean },
+): Promise<void> => {
+  const run = paths.length > 0 && begin(extract)
+  if (!run) return
+  hold({ notice: null })
+  try {
+    const plan = await files().planUpload({ paths: [...paths] })
+    if (!isActive(run)) return
+    const entries = queueFromPlan(plan, folder, nextUploadId)
+    hold({ entries })
+    if (plan.truncated) showNotice('Only the first 2,000 files of that folder were uploaded.', 'warning')
+    if (plan.files.length === 0) return
+    await ensureFolders(run, plan.folders, folder)
+    await runEntries(run, entries)
+  } catch (failure) {
+    if (held().run === run) showNotice(messageOf(failure, 'The upload could not be started.'))
+  } finally {
+    finish(run)
+  }
+}
+
+/** Sends files once more that failed, in the batches and to the folders they had. */
+export const retryUpload = async (ids: readonly string[], extract: boolean): Promise<void> => {
+  const run = begin(extract)
+  if (!run) return
+  const again = new Set(ids)
+  const entries = held().entries.map(
+    (entry): UploadEntry =>
+      again.has(entry.id) && entry.status === 'failed' ? { ...entry, status: 'queued', error: undefined } : entry,
+  )
+  hold({ entries })
+  await runEntries(
+    run,
+    entries.filter(({ id }) => again.has(id)),
+  )
+  finish(run)
+}
