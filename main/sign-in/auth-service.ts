@@ -61,7 +61,7 @@ export class AuthService {
     const { store, http, facts, randomId = randomUUID } = outside
     this.device = async () => describeDevice(await store.deviceId(), facts)
     const shared = { ...outside, packaged: facts.packaged, device: this.device, randomId }
-    this.keeper = new SessionKeeper(store)
+    this.keeper = new SessionKeeper(store, outside)
     this.vyn = new VynClient(shared)
     const client = this.vyn
     this.vynSessions = new VynSessions({ ...shared, client, keeper: this.keeper })

@@ -209,11 +209,7 @@ export class EnterpriseSessions {
       await this.revoke(rotated)
       throw new SessionEndedError()
     }
-    try {
-      await keeper.renewed(rotated, hold)
-    } catch (failure) {
-      throw new DeviceSessionRotatedError(rotated, failure)
-    }
+    await keeper.renewed(rotated, hold)
     return rotated
   }
 

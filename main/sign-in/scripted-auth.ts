@@ -1,7 +1,7 @@
 // For the tests of signing in: the service with scripted servers, a clock that is moved by hand, a vault in memory
 // and a real session file.
 
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
@@ -201,6 +201,11 @@ export const createAuthBench = async ({ facts, config }: AuthBenchOptions = {}) 
     },
     readFile: async () => fields(JSON.parse(await readFile(path, 'utf8'))),
     writeFile: (text: string) => writeFile(path, text),
+    /** As with a full disk: nothing can be written until the answer is called. */
+    async fillDisk() {
+      await mkdir(`${path}.tmp`, { recursive: true })
+      return () => rm(`${path}.tmp`, { recursive: true })
+    },
     /** What the next start would find. */
     stored: (): Promise<DesktopSession | null> => start().store.restoreSession(),
 

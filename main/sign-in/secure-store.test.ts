@@ -1,3 +1,4 @@
+import { mkdir, rm } from 'node:fs/promises'
 import { expect, it } from 'vitest'
 import { createAuthBench, DAY, MINUTE } from './scripted-auth.ts'
 
@@ -44,6 +45,18 @@ it('finds no session in a damaged file or behind a lost key, and can store one a
   }
   await bench.store.saveSession(session)
   expect(await bench.stored()).toEqual(session)
+})
+
+it('keeps the device id though the file becomes unreadable while the application runs', async () => {
+  const { path, readFile, store, writeFile } = await createAuthBench()
+  const deviceId = await store.deviceId()
+  await rm(path)
+  await mkdir(path)
+  expect(await store.deviceId()).toBe(deviceId)
+  await rm(path, { recursive: true })
+  await writeFile('{"dev')
+  await store.clearSession()
+  expect(await readFile()).toEqual({ deviceId })
 })
 
 it('gives an expired session only while it can be renewed', async () => {

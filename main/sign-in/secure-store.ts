@@ -12,6 +12,16 @@ export interface SecureStoreDependencies {
   randomId?: () => string
 }
 
+/** The file or the keyring failed; `cause` tells the log how. */
+export class SessionStoreError extends Error {
+  override readonly name = 'SessionStoreError'
+  constructor(cause: unknown) {
+    super('Orvanta could not update its saved sign-in. Check that this computer has free disk space and try again.', {
+      cause,
+    })
+  }
+}
+
 /** Enough to work with the record; whoever restores it checks the credentials and reads the account anew. */
 const isStoredSession = (value: unknown): value is DesktopSession => {
   const { user, vyn } = fields(value)
@@ -25,6 +35,8 @@ export class SecureStore {
   private readonly clock: Clock
   private readonly log: Log
   private readonly randomId: () => string
+  /** What the file held last: it may become unreadable while the application runs, and must not lose its device id. */
+  private known: Fields | null = null
 
   constructor({ file, vault, clock, log, randomId = randomUUID }: SecureStoreDependencies) {
     this.file = file
@@ -35,7 +47,7 @@ export class SecureStore {
   }
 
   deviceId(): Promise<string> {
-    return this.file.exclusive(async () => {
+    return this.change(async () => {
       const record = await this.read()
       const known = exactText(record.deviceId, 64)
       if (known) return known
@@ -46,7 +58,7 @@ export class SecureStore {
   }
 
   saveSession(session: DesktopSession): Promise<void> {
-    return this.file.exclusive(async () => {
+    return this.change(async () => {
       const record = await this.read()
       if (!(await this.vault.available())) {
         if (record.encryptedSession !== undefined) await this.write(this.deviceOnly(record))
@@ -74,7 +86,7 @@ export class SecureStore {
   }
 
   clearSession(): Promise<void> {
-    return this.file.exclusive(async () => this.write(this.deviceOnly(await this.read())))
+    return this.change(async () => this.write(this.deviceOnly(await this.read())))
   }
 
   private async decrypt(encoded: string): Promise<DesktopSession | null> {
@@ -87,13 +99,25 @@ export class SecureStore {
     }
   }
 
-  private async read(): Promise<Fields> {
-    const stored = await this.file.read()
-    return stored.kind === 'content' ? fields(parseJson(stored.text)) : {}
+  private async change<T>(work: () => Promise<T>): Promise<T> {
+    try {
+      return await this.file.exclusive(work)
+    } catch (failure) {
+      throw new SessionStoreError(failure)
+    }
   }
 
-  private write(record: Fields): Promise<void> {
-    return this.file.replace(JSON.stringify(record))
+  private async read(): Promise<Fields> {
+    const stored = await this.file.read()
+    const record = stored.kind === 'content' ? parseJson(stored.text) : undefined
+    if (isRecord(record)) this.known = record
+    else if (stored.kind === 'missing') this.known = null
+    return this.known ?? {}
+  }
+
+  private async write(record: Fields): Promise<void> {
+    await this.file.replace(JSON.stringify(record))
+    this.known = record
   }
 
   private deviceOnly({ deviceId }: Fields): Fields {

@@ -1,6 +1,10 @@
+import type { Stop } from '../../platform/index.ts'
+import { type Clock, errorName, type Log } from '../core/index.ts'
 import { type DesktopSession, hasSameOutputIdentity } from '../identity/index.ts'
 import { SessionEndedError } from './auth-failures.ts'
 import type { SecureStore } from './secure-store.ts'
+
+const SAVE_RETRY_MS = 60_000
 
 /** Whether the work that holds it still belongs to the session it began with. */
 export type Hold = () => boolean
@@ -26,8 +30,13 @@ export class SessionKeeper {
   private newest: DesktopSession | null = null
   private closed = false
   private readonly exchanges = new Set<Promise<unknown>>()
+  /** Set while the file doesn't hold the newest record. */
+  private stopSaving: Stop | null = null
 
-  constructor(private readonly store: SecureStore) {}
+  constructor(
+    private readonly store: SecureStore,
+    private readonly outside: { clock: Clock; log: Log },
+  ) {}
 
   /**
    * Runs the replacement of a credential up to the point where the new one is stored: the old one is dead as soon as the
@@ -48,6 +57,7 @@ export class SessionKeeper {
   async close(): Promise<void> {
     this.closed = true
     await Promise.allSettled(this.exchanges)
+    if (this.stopSaving) await this.save()
   }
 
   hold(): Hold {
@@ -58,14 +68,34 @@ export class SessionKeeper {
   async signedIn(session: DesktopSession): Promise<void> {
     this.stretch++
     await this.store.saveSession(session)
+    this.forgetUnsaved()
     this.newest = session
   }
 
-  /** Remembered before it is written: a full disk must not cost the only credential that still works. */
   async renewed(session: DesktopSession, hold: Hold): Promise<void> {
     if (!hold()) throw new SessionEndedError()
     this.newest = session
-    await this.store.saveSession(session)
+    await this.save()
+  }
+
+  /** A full disk must not cost the only credential that still works: it goes on in memory until the file takes it. */
+  private async save(): Promise<void> {
+    const { newest, outside } = this
+    this.forgetUnsaved()
+    if (!newest) return
+    try {
+      await this.store.saveSession(newest)
+    } catch (failure) {
+      const { cause } = failure as Error
+      outside.log('warn', 'The renewed session could not be stored and goes on in memory', { name: errorName(cause) })
+      if (this.newest !== newest || this.closed) return
+      this.stopSaving = outside.clock.after(SAVE_RETRY_MS, () => void this.save())
+    }
+  }
+
+  private forgetUnsaved(): void {
+    this.stopSaving?.()
+    this.stopSaving = null
   }
 
   /** The device's token may have been replaced since the proof was asked for; the file must not go back to the old one. */
@@ -85,6 +115,7 @@ export class SessionKeeper {
   async end(): Promise<void> {
     this.stretch++
     this.newest = null
+    this.forgetUnsaved()
     await this.store.clearSession()
   }
 

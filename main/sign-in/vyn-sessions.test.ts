@@ -14,6 +14,8 @@ import {
   vynAccount,
 } from './scripted-auth.ts'
 
+type Bench = Awaited<ReturnType<typeof createAuthBench>>
+
 const bearer = (request: SentRequest | undefined) => request?.headers.Authorization
 
 describe('a Vyn POS session', () => {
@@ -116,6 +118,33 @@ describe('renewing', () => {
     await bench.clock.pass(31 * 24 * 60 * MINUTE)
     await expect(bench.auth.refresh(session)).rejects.toBeInstanceOf(SessionExpiredError)
     expect(bench.servers.to('/auth/refresh')).toEqual([])
+  })
+})
+
+describe('with a full disk', () => {
+  it.each([
+    ['a minute later', (bench: Bench) => bench.clock.pass(MINUTE)],
+    ['when the application quits', (bench: Bench) => bench.auth.close()],
+  ])('a renewed session goes on in memory and is stored %s', async (_when, later) => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToVyn()
+    bench.servers.on('/auth/refresh', data(tokens(2)))
+    const free = await bench.fillDisk()
+    expect(await bench.auth.refresh(session)).toMatchObject({ token: 'access-2' })
+    expect(bench.logged).toContain('The renewed session could not be stored and goes on in memory')
+    expect((await bench.stored())?.token).toBe('access-1')
+    await free()
+    await later(bench)
+    await expect.poll(async () => (await bench.stored())?.token).toBe('access-2')
+    expect(bench.clock.waits).toEqual([])
+  })
+
+  it('a sign-in fails with a sentence for the user', async () => {
+    const bench = await createAuthBench()
+    await bench.fillDisk()
+    const sentence = 'Orvanta could not update its saved sign-in.'
+    await expect(bench.signInToVyn()).rejects.toThrow(sentence)
+    await expect(bench.signInToSite()).rejects.toThrow(sentence)
   })
 })
 
