@@ -2,64 +2,79 @@
 
 import type { BusinessWithBook } from '../business/index.ts'
 import type { Assistant } from './index.ts'
-import type { Owner } from './records.ts'
+import { overdueOf } from './receivables.ts'
+import type { Chat, Owner } from './records.ts'
 import { respond } from './respond.ts'
 import { snapshotView } from './views.ts'
 
 const HOUR = 3_600_000
 
 const conversations: readonly { title: string; hours: number; project?: string; asked: readonly string[] }[] = [
-  { title: 'Yearly overview', hours: 190, project: 'Year-end close', asked: ['What profit did we make this year?'] },
+  {
+    title: 'Profit of the year so far',
+    hours: 190,
+    project: 'Year-end close',
+    asked: ['What profit did we make this year?'],
+  },
   { title: 'Best customers', hours: 98, asked: ['Who were our best customers this year?'] },
   { title: 'What to reorder', hours: 27, asked: ['Which stock runs low, and what should we reorder now?'] },
   {
     title: 'Who owes us money',
     hours: 3,
-    asked: ['Who owes us money, how much is overdue and what should we chase first?', 'How are our sales this month?'],
+    asked: ['Who owes us money, how much is overdue and what should we chase first?'],
   },
 ]
 
 export const prepareChats = async (assistant: Assistant, owner: Owner): Promise<void> => {
-  const { chats, world } = assistant
+  const { chats, jobs, world } = assistant
   const business: Partial<BusinessWithBook> = world.business
-  if (!business.book) return
+  const { book } = business
+  if (!book) return
   const account = world.account(owner.person, owner.service)
-  for (const { title, hours, project, asked } of conversations) {
-    let time = Date.now() - hours * HOUR
-    const at = (seconds: number) => {
-      time += seconds * 1000
-      return new Date(time).toISOString()
-    }
-    const place = project === undefined ? null : assistant.newProject(owner, project, 'What the accountant needs.').id
-    const chat = chats.create(owner, title, 'auto', place, at(0))
-    for (const body of asked) {
-      const message = chats.say(chat, 'owner', body, { at: at(40) })
-      const execution = chats.enqueue(message, '', at(0))
-      chat.execution = execution
-      chats.record(chat, 'queued', {}, execution, at(0))
-      execution.claimedAt = at(1)
-      execution.startedAt = execution.claimedAt
-      execution.state = 'claimed'
-      chats.record(chat, 'claimed', {}, execution, execution.claimedAt)
-      const answer = await respond(chat, execution, account, business, {
-        async step(kind, label, work, facts) {
-          const result = work()
-          const id = `step-${execution.activities.length + 1}`
-          const entry = { id, kind, label, facts: facts?.(result) ?? [], occurred_at: at(2) }
-          execution.activities.push({ ...entry, status: 'completed' })
-          return result
-        },
-        watch: () => undefined,
-      })
-      if (answer.failure) {
-        chats.remove(chat)
-        break
-      }
-      const activity_snapshot = snapshotView(execution)
-      message.extras.activity_snapshot = activity_snapshot
-      chats.say(chat, 'vyn', answer.body, { at: at(3), extras: { activity_snapshot } })
-      Object.assign(execution, { state: 'completed', progress: 100, lastProgressAt: at(0), firstOutputAt: at(0) })
-      chats.record(chat, 'completed', {}, execution, at(0))
-    }
+
+  let time = 0
+  const later = (seconds: number) => {
+    time += seconds * 1000
+    return new Date(time).toISOString()
   }
+  /** False when the account may not ask this. */
+  const converse = async (chat: Chat, body: string): Promise<boolean> => {
+    const message = chats.say(chat, 'owner', body, { at: later(40) })
+    const execution = chats.enqueue(message, '', later(0))
+    chat.execution = execution
+    chats.record(chat, 'queued', {}, execution, execution.queuedAt)
+    execution.claimedAt = later(1)
+    execution.startedAt = execution.claimedAt
+    execution.state = 'claimed'
+    chats.record(chat, 'claimed', {}, execution, execution.claimedAt)
+    const answer = await respond(chat, execution, account, business, {
+      async step(kind, label, work, facts) {
+        const result = work()
+        const id = `step-${execution.activities.length + 1}`
+        const entry = { id, kind, label, facts: facts?.(result) ?? [], occurred_at: later(2) }
+        execution.activities.push({ ...entry, status: 'completed' })
+        return result
+      },
+      watch: watch => void jobs.start(chat, 'watch', watch, later(1)),
+    })
+    const activity_snapshot = snapshotView(execution)
+    message.extras.activity_snapshot = activity_snapshot
+    chats.say(chat, 'vyn', answer.body, { at: later(3), extras: { activity_snapshot } })
+    const end = later(0)
+    Object.assign(execution, { state: 'completed', progress: 100, lastProgressAt: end, firstOutputAt: end })
+    chats.record(chat, 'completed', {}, execution, end)
+    return answer.failure === undefined
+  }
+
+  for (const { title, hours, project, asked } of conversations) {
+    time = Date.now() - hours * HOUR
+    const place = project === undefined ? null : assistant.newProject(owner, project, 'What the accountant needs.').id
+    const chat = chats.create(owner, title, 'auto', place, later(0))
+    for (const body of asked) if (!(await converse(chat, body))) chats.remove(chat)
+  }
+
+  const scope = { companyIds: account.companies.map(one => one.id), locationIds: account.locationIds }
+  const [first] = overdueOf(book, scope).late
+  const chat = chats.of(owner).find(one => one.title === 'Who owes us money')
+  if (first && chat) await converse(chat, `Tell me when ${first.name} has paid`)
 }

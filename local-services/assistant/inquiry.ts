@@ -19,7 +19,7 @@ const namedIn = <T extends { name: string }>(text: string, all: readonly T[]): T
 }
 
 export const inquiries = (task: Task, otherwise: Period = thisMonth(task.book.today)): Inquiry[] => {
-  const period = periodIn(task.text, task.book.today) ?? otherwise
+  const period = periodIn(task.guidance, task.book.today) ?? periodIn(task.text, task.book.today) ?? otherwise
   return namedIn(task.text, task.companies).map(company => {
     const permitted = company.locations.filter(({ id }) => task.account.locationIds.includes(id))
     const locationIds = namedIn(task.text, permitted).map(({ id }) => id)

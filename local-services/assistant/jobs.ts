@@ -24,7 +24,8 @@ export class Jobs {
     return this.all.filter(job => sameOwner(job.chat.owner, owner)).toReversed()
   }
 
-  start(chat: Chat, kind: keyof typeof SECONDS, watch: Watch, at = now()): Job {
+  start(chat: Chat, kind: keyof typeof SECONDS, watch: Watch, past?: string): Job {
+    const at = past ?? now()
     const job: Job = {
       id: 70 + this.all.length,
       chat,
@@ -42,9 +43,13 @@ export class Jobs {
       updatedAt: at,
     }
     this.all.push(job)
-    this.tell(job)
+    this.tell(job, past)
     this.plan(job)
     return job
+  }
+
+  cancelOf(chat: Chat): void {
+    for (const job of this.all) if (job.chat === chat) this.cancel(job)
   }
 
   cancel(job: Job): void {
@@ -89,7 +94,7 @@ export class Jobs {
     this.tell(job)
   }
 
-  private tell(job: Job): void {
-    this.chats.record(job.chat, 'job', { job: jobView(job) })
+  private tell(job: Job, past?: string): void {
+    this.chats.record(job.chat, 'job', { job: jobView(job) }, job.chat.execution, past)
   }
 }

@@ -2,7 +2,7 @@
 
 import type { Account } from '../contract.ts'
 import type { Person } from '../people.ts'
-import type { Asked } from './skill.ts'
+import type { Asked, PreparedDocument } from './skill.ts'
 
 /** Whose chats: one person at one business, or in one workspace. */
 export interface Owner {
@@ -58,6 +58,10 @@ export interface Message {
   extras: Record<string, unknown>
   /** What the question of this reply is about. */
   asked?: Asked
+  /** Said to the documents of the reply before. */
+  feedback?: boolean
+  /** What the reply has prepared, at whichever service. */
+  documents?: readonly PreparedDocument[]
   /** Takes back what the reply has changed in the records. */
   undo?: () => void
 }

@@ -2,8 +2,9 @@
 
 import type { BusinessWithBook } from '../business/index.ts'
 import { type Account, may } from '../contract.ts'
-import type { Chat, Execution } from './records.ts'
+import type { Chat, Execution, Message } from './records.ts'
 import { type Asked, type Failure, type Question, type Reply, type Skill, type Task, Unanswered } from './skill.ts'
+import { changeDraft } from './skills/change-draft.ts'
 import { refuse, skills } from './skills/index.ts'
 
 export interface Answer extends Reply {
@@ -30,18 +31,26 @@ const denied = (skill: Skill, account: Account): Answer => {
   return { body: 'I can’t answer that: your account may not see these records.', failure }
 }
 
-/** The request that the message belongs to: the one it answers a question of, or itself. */
-const requestOf = (chat: Chat, { message, guidance }: Execution): { skill: Skill | undefined; asked: Asked } => {
-  const text = `${message.body}\n${guidance}`.trim()
-  const fitting = skills.find(skill => skill.fits(text))
+interface Request {
+  skill: Skill | undefined
+  asked: Asked
+  before: Message | undefined
+}
+
+/** What the message asks for: an answer to an open question goes on with the request that it belongs to. */
+const requestOf = (chat: Chat, { message, guidance }: Execution): Request => {
+  const text = message.body
+  const fitting = skills.find(skill => skill.fits(text) || skill.fits(guidance))
   const before = chat.messages.findLast(one => one.id < message.id && one.role === 'vyn' && one.supersededAt === null)
   const open = before?.asked
   const chosen = open?.options.some(option => message.body === option || message.body.split(', ').includes(option))
   if (open && (chosen || !fitting)) {
-    const skill = skills.find(one => one.slug === open.skill)
-    return { skill, asked: { ...open, answers: [...open.answers, message.body] } }
+    const skill = [...skills, changeDraft].find(one => one.slug === open.skill)
+    return { skill, asked: { ...open, answers: [...open.answers, message.body] }, before }
   }
-  return { skill: fitting, asked: { skill: fitting?.slug ?? '', text, answers: [], options: [] } }
+  const ofDraft = before?.documents && (message.feedback || changeDraft.fits(text))
+  const skill = message.feedback || !fitting ? (ofDraft ? changeDraft : undefined) : fitting
+  return { skill, asked: { skill: skill?.slug ?? '', text, answers: [], options: [] }, before }
 }
 
 export const respond = async (
@@ -52,7 +61,7 @@ export const respond = async (
   tools: Pick<Task, 'step' | 'watch'>,
 ): Promise<Answer> => {
   const { book } = business
-  const { skill, asked } = requestOf(chat, execution)
+  const { skill, asked, before } = requestOf(chat, execution)
   if (!book || !skill) return refuse(execution.message)
   if (skill.needs.length > 0 && !may(account, ...skill.needs)) return denied(skill, account)
 
@@ -65,7 +74,18 @@ export const respond = async (
   const { mode, attachments } = execution.message
   const companies = account.companies.map(company => book.company(company.id))
   try {
-    return await skill.answer({ ...tools, text: asked.text, book, account, companies, mode, attachments, ask })
+    return await skill.answer({
+      ...tools,
+      text: asked.text,
+      guidance: execution.guidance,
+      documents: before?.documents ?? [],
+      book,
+      account,
+      companies,
+      mode,
+      attachments,
+      ask,
+    })
   } catch (failure) {
     if (!(failure instanceof Unanswered)) throw failure
     const { question } = failure

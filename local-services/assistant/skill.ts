@@ -59,6 +59,10 @@ export interface Watch {
 /** One request, with all that a skill may use. */
 export interface Task {
   text: string
+  /** What the owner wants done better than in the attempt before; empty at first. */
+  guidance: string
+  /** What the reply before has prepared. */
+  documents: readonly PreparedDocument[]
   book: Book
   account: Account
   companies: readonly CompanyBook[]

@@ -212,8 +212,15 @@ export class Turns {
     }
     if (answer.failure) extras.failure = { schema_version: 1, documents: [], attempt: 1, ...answer.failure }
     if (answer.question) extras.question = questionView(answer)
-    if (answer.documents && chat.owner.service === 'erpnext') extras.document_work = documentWorkView(answer.documents)
-    this.chats.say(chat, 'vyn', answer.body, { extras, asked: answer.asked, undo: answer.undo })
+    // Documents that were only spoken of are nobody's work.
+    if (answer.documents && answer.undo && chat.owner.service === 'erpnext')
+      extras.document_work = documentWorkView(answer.documents)
+    this.chats.say(chat, 'vyn', answer.body, {
+      extras,
+      asked: answer.asked,
+      documents: answer.documents,
+      undo: answer.undo,
+    })
     execution.progress = 100
     execution.lastProgressAt = now()
     execution.state = 'completed'

@@ -102,6 +102,7 @@ export const chatRoutes = (app: Hono<SignedInEnv>, assistant: Assistant, apiPath
   app.delete('/chats/:id', context => {
     const chat = have(chats.find(ownerOf(context), idOf(context)), 'chat')
     if (isWorking(chat)) assistant.turns.stop(chat)
+    assistant.jobs.cancelOf(chat)
     chats.remove(chat)
     return context.json(posData({ deleted: true, id: chat.id }))
   })

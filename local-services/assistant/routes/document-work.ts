@@ -59,7 +59,9 @@ export const documentWorkRoutes = (app: Hono<SignedInEnv>, assistant: Assistant)
     const body = await readBody(context, 'message', 'client_token')
     if (body.client_token !== context.req.header('idempotency-key'))
       throw invalid('client_token', 'The client token must be the Idempotency-Key.')
-    const { message_id } = assistant.say(owner, chat, textOf(body, 'message', 8000, true), chat.mode)
+    const { message_id } = assistant.say(owner, chat, textOf(body, 'message', 8000, true), chat.mode, {
+      feedback: true,
+    })
     return context.json(posData({ chat_id: chat.id, message_id, iteration_id: iteration, ...executionView(chat) }), 202)
   })
 }
