@@ -1,25 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { WebSocket } from 'ws'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { type BusinessWithBook, createBusiness, dashboardFigures } from '../business/index.ts'
 import { type Services, startServices } from '../index.ts'
+import { Desk, type Json } from './scripted-desk.ts'
 
-const origin = 'https://pos.vyn.test'
-const api = `${origin}/mobile-app/v1`
-const site = 'https://acme.enterprise.vyn.test'
 const today = '2026-03-12'
-const device = {
-  device_uuid: randomUUID(),
-  device_name: 'Orvanta · desk',
-  platform: 'linux',
-  app_version: '1.0.0',
-  os_version: '6.1',
-}
-
 let services: Services
 let business: BusinessWithBook
 let unroute: () => void
-const open: WebSocket[] = []
 
 beforeAll(async () => {
   services = await startServices({
@@ -35,117 +23,14 @@ afterAll(async () => {
   unroute()
   await services.stop()
 })
+afterEach(() => Desk.closeAll())
 beforeEach(() => {
-  for (const socket of open.splice(0)) socket.terminate()
   services.switches.reset()
   services.switches.setAssistant({ pace: 0 })
 })
 
-// biome-ignore lint/suspicious/noExplicitAny: answers are compared field by field
-type Json = any
-
-const tokensOf = async (path: string, body: unknown): Promise<Json> => {
-  const response = await fetch(`${api}${path}`, { method: 'POST', body: JSON.stringify(body) })
-  return (await response.json()).data.tokens
-}
-
-const workspaceTokens = async (): Promise<Json> => {
-  const method = `${site}/api/method`
-  const login = await fetch(`${method}/login`, {
-    method: 'POST',
-    body: new URLSearchParams({ usr: 'mara@acme.test', pwd: services.password }),
-  })
-  const cookie = login.headers.getSetCookie().find(one => one.startsWith('sid=')) ?? ''
-  const post = async (name: string, body: unknown, headers: Record<string, string>) => {
-    const options = { method: 'POST', headers: { 'content-type': 'application/json', ...headers } }
-    const response = await fetch(`${method}/orvanta.desktop_api.${name}`, { ...options, body: JSON.stringify(body) })
-    return (await response.json()).message
-  }
-  const { token } = await post('register_device', { device: { ...device, app: 'orvanta-desktop' } }, { cookie })
-  const { assertion } = await post('create_vyn_ai_exchange', {}, { authorization: `Bearer ${token}` })
-  return tokensOf('/auth/enterprise/exchange', { assertion, device })
-}
-
-/** One signed-in device, with every frame of its person's own channel. */
-class Desk {
-  readonly frames: { event: string; data: Json }[] = []
-
-  constructor(private readonly tokens: Json) {}
-
-  static async of(who = 'mara'): Promise<Desk> {
-    return new Desk(await tokensOf('/auth/login', { identifier: who, password: services.password, device }))
-  }
-
-  async call(method: string, path: string, body?: unknown, key: string = randomUUID()) {
-    const { tokens } = this
-    const form = body instanceof FormData
-    const response = await fetch(`${api}${path}`, {
-      method,
-      headers: {
-        accept: 'application/json',
-        authorization: `Bearer ${tokens.access_token}`,
-        'x-mobile-session-id': tokens.session_id,
-        'x-device-id': tokens.device_id,
-        ...(method === 'GET' ? {} : { 'idempotency-key': key }),
-        ...(form || body === undefined ? {} : { 'content-type': 'application/json' }),
-      },
-      body: form || body === undefined ? (body as FormData | undefined) : JSON.stringify(body),
-    })
-    const answer: Json = await response.json()
-    return { status: response.status, data: answer.data, error: answer.error }
-  }
-
-  get = async (path: string): Promise<Json> => (await this.call('GET', `/vyn-ai${path}`)).data
-
-  send(body: string, further: Record<string, unknown> = {}, key: string = randomUUID()) {
-    const message = { body, client_token: key, permission_mode: 'auto', ...further }
-    return this.call('POST', '/vyn-ai/chats/messages', message, key)
-  }
-
-  /** Sends, and waits for what the assistant says to it. */
-  async ask(body: string, further: Record<string, unknown> = {}): Promise<Json> {
-    const { data } = await this.send(body, further)
-    const { messages } = await this.settled(data.chat_id, data.message_id)
-    return { chat: data.chat_id, ...messages[0] }
-  }
-
-  async settled(chat: number, after = 0): Promise<Json> {
-    let page: Json
-    await expect
-      .poll(async () => {
-        page = await this.get(`/chats/${chat}?after=${after}`)
-        return page.chat.working
-      })
-      .toBe(false)
-    return page
-  }
-
-  async connect(): Promise<Json> {
-    const { data } = await this.call('GET', '/realtime')
-    const socket = new WebSocket(`wss://${data.host}/app/${data.app_key}?protocol=7`)
-    open.push(socket)
-    await new Promise<void>((resolve, reject) => {
-      socket.on('error', reject)
-      socket.on('message', async raw => {
-        const frame = JSON.parse(String(raw))
-        const content = JSON.parse(frame.data)
-        if (frame.event === 'pusher:connection_established') {
-          const wanted = { socket_id: content.socket_id, channel_name: data.vyn_ai_channel }
-          const { auth } = (await this.call('POST', '/realtime/auth', wanted)).data
-          const subscribe = { event: 'pusher:subscribe', data: { channel: data.vyn_ai_channel, auth } }
-          socket.send(JSON.stringify(subscribe))
-        } else if (frame.event === 'pusher_internal:subscription_succeeded') resolve()
-        else this.frames.push({ event: frame.event, data: content })
-      })
-    })
-    return data
-  }
-
-  of = (event: string): Json[] => this.frames.filter(frame => frame.event === event).map(frame => frame.data)
-}
-
 it('answers with the figures of the books, told by numbered events and a stream', async () => {
-  const desk = await Desk.of()
+  const desk = await Desk.atPos(services)
   await desk.connect()
   const reply = await desk.ask('What profit did we make in February?')
   const { netProfit } = dashboardFigures(business, { from: '2026-02-01', to: '2026-02-28' })
@@ -164,7 +49,7 @@ it('answers with the figures of the books, told by numbered events and a stream'
 })
 
 it('takes a send once, however often it comes', async () => {
-  const desk = await Desk.of()
+  const desk = await Desk.atPos(services)
   const key = randomUUID()
   services.switches.fault({ path: '/vyn-ai/chats/messages', drop: 'after' })
   await expect(desk.send('How are sales?', {}, key)).rejects.toThrow()
@@ -180,7 +65,7 @@ describe('a draft invoice', () => {
   const drafted = () => business.book.sales.filter(({ remarks }) => remarks === 'Drafted by Vyn AI')
 
   it('is asked about until it is clear, and goes again with its reply', async () => {
-    const desk = await Desk.of()
+    const desk = await Desk.atPos(services)
     const names = business.book.contacts.filter(({ kind, companyId }) => kind === 'customer' && companyId === 1)
     const first = names.map(({ displayName }) => displayName.split(' ')[0] ?? '')
     const shared = first.find((name, at) => first.indexOf(name) !== at) ?? ''
@@ -203,7 +88,7 @@ describe('a draft invoice', () => {
     ['mara', 'read-only', 'Read Only'],
     ['tomas', 'auto', 'drafted'],
   ])('for %s in %s', async (who, permission_mode, said) => {
-    const desk = await Desk.of(who)
+    const desk = await Desk.atPos(services, who)
     const customer = business.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
     const reply = await desk.ask(`Draft an invoice for ${customer?.displayName} with a milk pan`, { permission_mode })
     expect(reply.body).toContain(said)
@@ -212,7 +97,7 @@ describe('a draft invoice', () => {
 })
 
 it('serves a workspace under an identity of its own, and keeps its chats apart', async () => {
-  const [desk, pos] = [new Desk(await workspaceTokens()), await Desk.of()]
+  const [desk, pos] = [await Desk.atWorkspace(services), await Desk.atPos(services)]
   const found = await desk.connect()
   expect(found).toMatchObject({ event: 'vyn-ai.event', channel: found.vyn_ai_channel })
   expect(found.business_id).not.toBe((await pos.connect()).business_id)
@@ -226,7 +111,7 @@ it('serves a workspace under an identity of its own, and keeps its chats apart',
 })
 
 it('stops at once and takes up what comes next', async () => {
-  const desk = await Desk.of()
+  const desk = await Desk.atPos(services)
   services.switches.setAssistant({ working: false })
   const { data } = await desk.send('How are sales?')
   await desk.send('And expenses?', { chat_id: data.chat_id })
@@ -240,7 +125,7 @@ it('stops at once and takes up what comes next', async () => {
 })
 
 it('loses, repeats and withholds as the switches say, while the replay stays whole', async () => {
-  const desk = await Desk.of()
+  const desk = await Desk.atPos(services)
   await desk.connect()
   services.switches.setAssistant({ loseEvents: 2, repeatEvents: 1 })
   const { chat } = await desk.ask('How are sales?')
@@ -262,7 +147,7 @@ it('loses, repeats and withholds as the switches say, while the replay stays who
 })
 
 it('keeps files as they were given', async () => {
-  const desk = await Desk.of()
+  const desk = await Desk.atPos(services)
   const form = new FormData()
   form.set('file', new File(['a,b\n1,2\n'], 'figures.csv', { type: 'text/csv' }))
   const { attachment } = (await desk.call('POST', '/vyn-ai/attachments', form)).data
@@ -272,17 +157,19 @@ it('keeps files as they were given', async () => {
   const files = `/vyn-ai/projects/${project.id}/files`
   const { file } = (await desk.call('POST', files, { attachment_id: attachment.id })).data
   expect((await desk.get(`/projects/${project.id}/files`)).files).toEqual([file])
-  const others = await Desk.of('tomas')
+  const others = await Desk.atPos(services, 'tomas')
   expect((await others.call('GET', files)).status).toBe(404)
 })
 
 it('watches for a payment until it has arrived', async () => {
-  const desk = await Desk.of()
+  const desk = await Desk.atPos(services)
   const { book } = business
   const sale = book.sales.find(one => one.companyId === 1 && !one.draft && one.paid < one.total)
   const { chat } = await desk.ask(`Tell me when ${book.contactName(sale?.customerId ?? 0)} has paid`)
   services.switches.checkJobs()
-  expect((await desk.get('/jobs?status=active')).jobs).toMatchObject([{ chat_id: chat, checks: 1 }])
+  expect((await desk.get('/jobs?status=active')).jobs).toContainEqual(
+    expect.objectContaining({ chat_id: chat, checks: 1 }),
+  )
   for (const one of book.sales.filter(({ customerId }) => customerId === sale?.customerId))
     services.switches.change('invoices', one.key, { paid: one.total })
   services.switches.checkJobs()

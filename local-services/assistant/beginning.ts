@@ -2,6 +2,7 @@
 
 import type { BusinessWithBook } from '../business/index.ts'
 import type { Assistant } from './index.ts'
+import { customerName } from './names.ts'
 import { overdueOf } from './receivables.ts'
 import type { Chat, Owner } from './records.ts'
 import { respond } from './respond.ts'
@@ -73,8 +74,10 @@ export const prepareChats = async (assistant: Assistant, owner: Owner): Promise<
     for (const body of asked) if (!(await converse(chat, body))) chats.remove(chat)
   }
 
-  const scope = { companyIds: account.companies.map(one => one.id), locationIds: account.locationIds }
-  const [first] = overdueOf(book, scope).late
+  const companyIds = account.companies.slice(0, 1).map(({ id }) => id)
+  const [first] = overdueOf(book, { companyIds, locationIds: account.locationIds }).late
   const chat = chats.of(owner).find(one => one.title === 'Who owes us money')
-  if (first && chat) await converse(chat, `Tell me when ${first.name} has paid`)
+  const debtor = first && book.contact(first.id)
+  const place = { book, companies: account.companies.map(({ id }) => book.company(id)) }
+  if (debtor && chat) await converse(chat, `Tell me when ${customerName(place, debtor)} has paid`)
 }

@@ -4,6 +4,8 @@ import type { Contact } from '../business/records.ts'
 import type { Task } from './skill.ts'
 
 const OPTIONS = 8
+/** Words of a name. */
+const LONGEST = 12
 
 const wordsOf = (text: string): string[] =>
   text
@@ -31,13 +33,9 @@ export const matching = <T>(all: readonly T[], phrase: string, nameOf: (one: T) 
 }
 
 /** The longest beginning of the text that names something, and what follows it. */
-export const leading = <T>(
-  all: readonly T[],
-  text: string,
-  nameOf: (one: T) => string,
-): { found: T[]; rest: string } => {
+const leading = <T>(all: readonly T[], text: string, nameOf: (one: T) => string): { found: T[]; rest: string } => {
   const parts = [...text.matchAll(/\S+/g)]
-  for (let length = Math.min(parts.length, 6); length > 0; length--) {
+  for (let length = Math.min(parts.length, LONGEST); length > 0; length--) {
     const last = parts[length - 1]
     const end = (last?.index ?? 0) + (last?.[0].length ?? 0)
     const found = matching(all, text.slice(0, end), nameOf)
@@ -46,7 +44,9 @@ export const leading = <T>(
   return { found: [], rest: text }
 }
 
-export const customersOf = ({ book, companies }: Task): Contact[] =>
+type Place = Pick<Task, 'book' | 'companies'>
+
+export const customersOf = ({ book, companies }: Place): Contact[] =>
   book.contacts.filter(
     one =>
       one.kind === 'customer' &&
@@ -54,11 +54,31 @@ export const customersOf = ({ book, companies }: Task): Contact[] =>
       (one.companyId === null || companies.some(company => company.id === one.companyId)),
   )
 
+/** Two companies may each have a customer of one name; then the company tells which is meant. */
+const namesIn = ({ book }: Place, all: readonly Contact[]) => {
+  const seen = new Set<string>()
+  const shared = new Set(
+    all.flatMap(({ displayName }) => (seen.size === seen.add(displayName).size ? displayName : [])),
+  )
+  return ({ displayName, companyId }: Contact): string =>
+    shared.has(displayName) && companyId !== null ? `${displayName} (${book.company(companyId).name})` : displayName
+}
+
+/** The name that means this customer and nobody else. */
+export const customerName = (place: Place, customer: Contact): string => namesIn(place, customersOf(place))(customer)
+
+/** Who is named at the beginning of the text, and what follows. */
+export const leadingCustomer = (task: Task, text: string): { found: Contact[]; rest: string } => {
+  const all = customersOf(task)
+  return leading(all, text, namesIn(task, all))
+}
+
 /** Asks until one customer is meant. */
 export const chooseCustomer = (task: Task, candidates: readonly Contact[], phrase: string): Contact => {
   const all = customersOf(task)
-  let left = candidates
+  const nameOf = namesIn(task, all)
   let wanted = phrase.replace(/[\s:,.!?]+$/, '')
+  let left = candidates.length > 0 ? candidates : matching(all, wanted, nameOf)
   for (;;) {
     const [only] = left
     if (only && left.length === 1) return only
@@ -68,12 +88,12 @@ export const chooseCustomer = (task: Task, candidates: readonly Contact[], phras
       .ask({
         prompt: prompt.slice(0, 600),
         options: offered.slice(0, OPTIONS).map(one => ({
-          label: one.displayName.slice(0, 120),
+          label: nameOf(one).slice(0, 120),
           description: [one.address.city, one.email].filter(Boolean).join(' · ').slice(0, 240) || undefined,
         })),
         custom: 'Another customer’s name',
       })
       .trim()
-    left = matching(all, wanted, one => one.displayName)
+    left = matching(all, wanted, nameOf)
   }
 }

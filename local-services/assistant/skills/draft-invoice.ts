@@ -3,7 +3,7 @@ import { priceText } from '../../business/money.ts'
 import type { Contact, Variant } from '../../business/records.ts'
 import { Refusal, type SaleInput, saveSale } from '../../business/writes.ts'
 import { corrected, draftReply, lineOf, onSale, readItems } from '../invoice-drafts.ts'
-import { chooseCustomer, customersOf, leading } from '../names.ts'
+import { chooseCustomer, customersOf, leadingCustomer } from '../names.ts'
 import type { Question, Reply, Skill, Task } from '../skill.ts'
 import { plain, table } from '../writing.ts'
 
@@ -42,9 +42,7 @@ export const draftInvoice: Skill = {
     const { book, account, text } = task
     const said = /\binvoice\b\s*(?:draft\s*)?(?:for|to)?\s*(?:(?:a|my|our|the) customer)?\s*(.*)/is.exec(text)?.[1]
     const order = (said ?? '').replace(/^[\s:.!]+/, '')
-    const { found, rest } = await task.step('records', 'Look up the customer', () =>
-      leading(customersOf(task), order, one => one.displayName),
-    )
+    const { found, rest } = await task.step('records', 'Look up the customer', () => leadingCustomer(task, order))
     const phrase = found.length > 0 ? order.slice(0, order.length - rest.length) : (order.split(/[:,\n]/)[0] ?? '')
     const customer = chooseCustomer(task, found, order === '' ? task.ask(whoFor(task)) : phrase.slice(0, 80))
     const company = task.companies.find(one => one.id === customer.companyId) ?? task.companies[0]

@@ -1,4 +1,4 @@
-import { chooseCustomer, customersOf, leading } from '../names.ts'
+import { chooseCustomer, leadingCustomer } from '../names.ts'
 import { openSales } from '../receivables.ts'
 import type { Skill } from '../skill.ts'
 import { amount, plain } from '../writing.ts'
@@ -17,7 +17,7 @@ export const watchPayment: Skill = {
       task.text,
     )
     const order = named?.[1] ?? ''
-    const { found, rest } = leading(customersOf(task), order, one => one.displayName)
+    const { found, rest } = leadingCustomer(task, order)
     const phrase =
       (found.length > 0 ? order.slice(0, order.length - rest.length) : order.split(/\b(?:has|pays?)\b/)[0]) ?? ''
     const customer = chooseCustomer(task, found, phrase.trim().slice(0, 80) || 'customer')

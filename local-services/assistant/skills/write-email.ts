@@ -1,5 +1,5 @@
 import type { Contact } from '../../business/records.ts'
-import { chooseCustomer, customersOf, leading } from '../names.ts'
+import { chooseCustomer, leadingCustomer } from '../names.ts'
 import { dayName } from '../period.ts'
 import { openSales, overdueOf } from '../receivables.ts'
 import type { Reply, Skill, Task } from '../skill.ts'
@@ -89,9 +89,12 @@ export const writeEmail: Skill = {
     const end = 'Nothing has been sent.'
     if (/^(each|all|every\w*|them|those)\b/i.test(order)) {
       const { companies, account, book } = task
-      const scope = { companyIds: companies.map(one => one.id), locationIds: account.locationIds }
-      const late = await task.step('records', 'Read the open sales invoices', () => overdueOf(book, scope).late)
-      const letters = late.slice(0, REMINDERS).flatMap(({ id }) => {
+      const late = await task.step('records', 'Read the open sales invoices', () =>
+        companies.flatMap(({ id }) =>
+          overdueOf(book, { companyIds: [id], locationIds: account.locationIds }).late.slice(0, REMINDERS),
+        ),
+      )
+      const letters = late.flatMap(({ id }) => {
         const customer = book.contact(id)
         return (customer && reminder(task, customer)) ?? []
       })
@@ -99,9 +102,7 @@ export const writeEmail: Skill = {
       return { body: [...letters.map(shown).join('\n\n---\n\n').split('\n\n'), '---', end].join('\n\n'), whole: true }
     }
 
-    const { found, rest } = await task.step('records', 'Look up the customer', () =>
-      leading(customersOf(task), order, one => one.displayName),
-    )
+    const { found, rest } = await task.step('records', 'Look up the customer', () => leadingCustomer(task, order))
     const phrase =
       found.length > 0 ? order.slice(0, order.length - rest.length) : (order.split(/\babout\b|[:,]/)[0] ?? '')
     const customer = chooseCustomer(task, found, phrase.trim().slice(0, 80) || 'customer')
