@@ -106,6 +106,11 @@ it('serves a workspace under an identity of its own, and keeps its chats apart',
   expect(reply.document_work.documents).toMatchObject([{ doctype: 'Sales Invoice' }])
   const { completions } = await desk.get('/document-work/completions?after=0')
   expect(completions).toMatchObject([{ chat_id: reply.chat, document_work: reply.document_work }])
+  const work = `/vyn-ai/chats/${reply.chat}/document-work/${reply.document_work.iteration_id}`
+  const key = randomUUID()
+  const feedback = await desk.call('POST', `${work}/feedback`, { message: '5 milk pans', client_token: key }, key)
+  const { messages } = await desk.settled(reply.chat, feedback.data.message_id)
+  expect(messages[0].body).toMatch(/^I changed .*\| Milk pan \| 5 \|/s)
   expect((await pos.call('GET', `/vyn-ai/chats/${reply.chat}`)).status).toBe(404)
   expect(pos.of('vyn-ai.event')).toEqual([])
 })
