@@ -39,10 +39,10 @@ const features = {
     // What every page builds on.
     'shell',
     'session',
-    // One invoice: how it is written, printed and sent.
-    'invoices',
     // The list that every kind of record is shown in.
     'record-frame',
+    // One invoice: how it is written, printed and sent.
+    'invoices',
     'sales',
     'records',
     'files',

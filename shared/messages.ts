@@ -39,6 +39,12 @@ import type {
 } from './assistant/index.ts'
 import type { EventKey, OneWayKey, RequestKey } from './channels.ts'
 import type { ProductMediaSelection, SaveFileRequest } from './chosen-files.ts'
+import type {
+  CommunicationAccount,
+  CommunicationAccounts,
+  CommunicationRecord,
+  DocumentEmailDraftRequest,
+} from './communications.ts'
 import type { DesktopConfig } from './config.ts'
 import type { CachedDashboardSnapshot, DashboardFilters, DashboardSnapshot } from './dashboard.ts'
 import type { DocumentPdfInput, DocumentPdfOptions, DocumentPdfSnapshot, DocumentPdfTarget } from './document-pdf.ts'
@@ -106,6 +112,10 @@ export interface RequestTypes {
   /** False when the user cancels, here and in the next two. */
   savePdf: { asks: DocumentPdfInput; gets: boolean }
   printDocument: { asks: DocumentPdfInput; gets: boolean }
+  communicationAccounts: { asks: void; gets: CommunicationAccount[] }
+  communicationAccountsWithStatus: { asks: void; gets: CommunicationAccounts }
+  /** Gets the message as it now lies in the Outbox. */
+  draftDocumentEmail: { asks: DocumentEmailDraftRequest; gets: CommunicationRecord }
   saveFile: { asks: SaveFileRequest; gets: boolean }
   /** Null when the user picks nothing. */
   selectProductMedia: { asks: void; gets: ProductMediaSelection | null }

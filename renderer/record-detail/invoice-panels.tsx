@@ -1,8 +1,31 @@
-import type { RecordActions } from './record-actions.ts'
+import { useState } from 'react'
+import { DocumentEmailDraft, DocumentPdfControls } from '../invoices/index.ts'
+import { isRefusal } from '../kit/index.ts'
+import { sessionHintsVynAi, useAppStore } from '../shell/index.ts'
+import type { OutputTarget, RecordActions } from './record-actions.ts'
 
 /**
- * The place of `DocumentPdfControls` and `DocumentEmailDraft`, between an invoice's fields and its actions. While
- * `actions.documents` names an invoice, they get its doctype and id, `disabled` from `actions.locked`, and report into
- * `setPdfSelection`, `setPdfPreview` and `reportDocument`.
+ * An invoice's PDF and the e-mail that takes it along. Once there, they stay until the invoice may no longer be printed:
+ * a renewed session or a lost network takes the record away for a while, but not the e-mail that somebody is writing.
  */
-export const InvoicePanels = (_: { actions: RecordActions; id: string }) => null
+export const InvoicePanels = ({ actions, id }: { actions: RecordActions; id: string }) => {
+  const { documents, record, pdfPreview, locked, reportDocument } = actions
+  const assistant = useAppStore(state => sessionHintsVynAi(state.session))
+  const [held, setHeld] = useState<OutputTarget | null>(null)
+  const known = record.data !== undefined || isRefusal(record.query.error)
+  const doctype = (known ? documents : held)?.doctype
+  if (known && held?.doctype !== doctype) setHeld(documents)
+
+  if (!doctype) return null
+  const shared = { doctype, name: id, disabled: locked || !documents, onBusyChange: reportDocument }
+  return (
+    <>
+      <DocumentPdfControls
+        {...shared}
+        onSelectionChange={actions.setPdfSelection}
+        onPreviewChange={actions.setPdfPreview}
+      />
+      {assistant && pdfPreview?.receiptId && <DocumentEmailDraft {...shared} preview={pdfPreview} />}
+    </>
+  )
+}

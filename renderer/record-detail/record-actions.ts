@@ -4,9 +4,10 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
-import type { DocumentPdfInput, DocumentPdfSnapshot, InvoiceDoctype } from '../../shared/document-pdf.ts'
+import type { DocumentPdfSnapshot, InvoiceDoctype } from '../../shared/document-pdf.ts'
 import type { RecordDetail } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
+import type { PdfSelection } from '../invoices/index.ts'
 import {
   deleteBusinessContact,
   recordDetailKey,
@@ -17,9 +18,6 @@ import { pathname, releaseCapabilitiesForBackend, useAppStore, writeBusiness } f
 import { type ActionName, useOneAtATime } from './one-at-a-time.ts'
 import type { RecordDetailProps } from './record-detail.tsx'
 import { readProductForm, useInvoiceDraft, useProductForm, useRecord } from './record-reads.ts'
-
-/** What print and save send besides the invoice. */
-export type PdfSelection = Omit<DocumentPdfInput, 'doctype' | 'name' | 'refresh'>
 
 export interface OutputTarget {
   domain: 'sales' | 'purchases'

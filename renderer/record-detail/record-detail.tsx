@@ -87,7 +87,11 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
         <>
           <ReadNotice problem={problem} />
           <RecordFields fields={detail.fields} currency={currency} />
-          <InvoicePanels actions={actions} id={id} />
+        </>
+      )}
+      <InvoicePanels actions={actions} id={id} />
+      {detail && !error && (
+        <>
           <ActionRow actions={actions} title={detail.title} target={props} />
           <LineItems lines={detail.lineItems} currency={currency} />
           {domain === 'inventory' && props.showInventoryHistory && inventoryHistory && (

@@ -4,8 +4,8 @@
 // names them). Saving makes stale whatever shows sales.
 
 import { keepPreviousData, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
-import { useState } from 'react'
 import { compact } from '../../../shared/plain-checks.ts'
+import { useReadSinceOpened } from '../../record-frame/index.ts'
 import { readBusiness, writeBusiness } from '../../shell/index.ts'
 import type { SalesInvoiceDraft, SalesInvoiceOptions } from './invoice-form.ts'
 
@@ -49,17 +49,16 @@ const draftKey = (id: string) => ['sales-invoice-draft', id]
 
 /** `settled`: what is there was read since the page opened, and is not being read again. */
 export const useInvoiceDraft = (id: string | undefined) => {
-  const client = useQueryClient()
-  // Counting the reads would not do: a renewed session begins the count anew.
-  const [before] = useState(() => (id === undefined ? 0 : (client.getQueryState(draftKey(id))?.dataUpdatedAt ?? 0)))
-  const { data, error, isFetching, isSuccess, dataUpdatedAt, refetch } = useQuery({
+  const query = useQuery({
     queryKey: draftKey(id ?? ''),
     queryFn: () => readBusiness<SalesInvoiceDraft>('sales_invoice_draft', { name: id }),
     enabled: id !== undefined,
     staleTime: 0,
     refetchOnMount: 'always',
   })
-  return { draft: data, error, settled: isSuccess && !isFetching && dataUpdatedAt !== before, isFetching, refetch }
+  const { settled } = useReadSinceOpened(query)
+  const { data: draft, error, isFetching, refetch } = query
+  return { draft, error, settled, isFetching, refetch }
 }
 
 export const createInvoice = (payload: object) =>

@@ -1,0 +1,92 @@
+// Mail as the assistant's service keeps it: what was received and sent, and the Outbox with what was written.
+
+import type { InvoiceDoctype } from './document-pdf.ts'
+
+export interface MailAddress {
+  name: string | null
+  email: string
+}
+
+export interface CommunicationAttachment {
+  id: string
+  name: string
+  mimeType: string
+  size: number
+  sha256: string
+}
+
+export const outboxStates = ['draft', 'queued', 'sending', 'sent', 'failed', 'uncertain', 'cancelled'] as const
+
+/** One message. Dates are as the service writes them. */
+export interface CommunicationRecord {
+  id: string
+  accountKey: string
+  subject: string
+  bodyText: string
+  /** In the Outbox one of its states. */
+  status: string
+  direction: 'incoming' | 'outgoing'
+  assistantRole: 'sales' | 'accounting'
+  from: MailAddress[]
+  to: MailAddress[]
+  cc: MailAddress[]
+  bcc: MailAddress[]
+  attachments: CommunicationAttachment[]
+  createdAt: string | null
+  sentAt: string | null
+  failedAt: string | null
+  cancelledAt: string | null
+  providerMessageId: string | null
+  messageIdHeader: string | null
+  sentCopyStatus: string | null
+  attemptCount: number | null
+  /** The ERPNext document that the message belongs to, and the host of its site. */
+  nativeReference: { doctype: string; name: string; site: string } | null
+  entityType: string | null
+  entityId: number | null
+  transactionType: string | null
+}
+
+export interface CommunicationPage {
+  records: CommunicationRecord[]
+  /** Null on the last page. */
+  nextCursor: string | null
+}
+
+/** A mail account that the assistant may use. */
+export interface CommunicationAccount {
+  key: string
+  label: string
+  address: string
+  provider: string
+  source: string
+  status: string
+  canSend: boolean
+  canRead: boolean
+  capabilities: string[]
+}
+
+/** Whether an ERPNext workspace has a mailbox of its own, and by which codes it says why not. */
+export interface NativeMailStatus {
+  available: boolean
+  code: string | null
+  reason: string | null
+}
+
+export interface CommunicationAccounts {
+  accounts: CommunicationAccount[]
+  native: NativeMailStatus | null
+}
+
+/** An e-mail about an invoice, with the previewed PDF attached. It is saved in the Outbox, not sent. */
+export interface DocumentEmailDraftRequest {
+  doctype: InvoiceDoctype
+  name: string
+  previewId: string
+  accountKey: string
+  recipient: string
+  subject: string
+  message: string
+  /** The same for every try to save the same e-mail. */
+  idempotencyKey: string
+}
