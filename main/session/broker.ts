@@ -204,10 +204,16 @@ export class SessionBroker {
   }
 
   /**
-   * The active session for a request that isn't sent again when it is refused. A computer that slept wakes with a Vyn
-   * POS credential that has run out, while the timer that renews it still waits; the refusal would end the session.
+   * The active session for a request that isn't sent again when it is refused. While a renewal runs, the server has
+   * perhaps replaced the credential already. And a computer that slept wakes with a Vyn POS credential that has run out,
+   * while the timer that renews it still waits; the refusal would end the session.
    */
   async upToDateSession(): Promise<DesktopSession | null> {
+    try {
+      await this.renewal?.promise
+    } catch (failure) {
+      if (failure instanceof SessionExpiredError) throw failure
+    }
     const { session } = this
     const late = session?.backend === 'vyn' && isSessionExpired(session, this.services.clock.now())
     return late ? this.renewRefused(session) : session

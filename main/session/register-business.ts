@@ -29,7 +29,9 @@ class BusinessApi {
 
   async request(request: unknown): Promise<unknown> {
     assertRendererApiRequest(request)
-    const expected = request.method === 'GET' ? this.broker.active : await this.broker.upToDateSession()
+    const { active } = this.broker
+    const repeats = request.method === 'GET' && active?.backend === 'vyn'
+    const expected = repeats ? active : await this.broker.upToDateSession()
     const endpoint = assertRendererApiAccess(expected, request)
     try {
       return await this.api.request(request)

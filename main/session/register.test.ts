@@ -90,6 +90,24 @@ describe('a business request', () => {
     expect(broker.active !== null).toBe(stays)
   })
 
+  it.each<[string, 'vyn' | 'erpnext', string, Outcome, string]>([
+    ['a write', 'vyn', 'POST', 'ok', 'done'],
+    ['a write', 'erpnext', 'POST', 'network', 'done'],
+    ['a write', 'erpnext', 'POST', 'refused', 'sign in again'],
+    ['a read of a workspace', 'erpnext', 'GET', 'ok', 'done'],
+  ])('waits for a renewal that runs: %s at %s, %s, renewal %s', async (_what, backend, method, outcome, result) => {
+    const { answers, api, ask, auth, broker } = await setUp(backend)
+    let finish = (_outcome: Outcome) => {}
+    auth.answer = () => new Promise(resolve => (finish = resolve))
+    broker.renewActiveSession(broker.active as DesktopSession).catch(() => {})
+    answers.push(() => 'done')
+    const answer = ask('apiRequest', { method, path: 'save' }).catch((failure: Error) => failure.message)
+    await quiet()
+    expect(api.request).not.toHaveBeenCalled()
+    finish(outcome)
+    expect(await answer).toContain(result)
+  })
+
   it('leaves a session alone that was renewed while a write was on its way', async () => {
     const { answers, ask, auth, broker } = await setUp()
     let refuse = () => {}
