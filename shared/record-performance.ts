@@ -16,6 +16,9 @@ const decimal = z
   .string()
   .max(40)
   .regex(/^-?(0|[1-9]\d*)(\.\d{1,12})?$/)
+
+export const isDecimalText = (value: string): boolean => decimal.safeParse(value).success
+
 const unit = z.enum(['money', 'count', 'quantity'])
 
 const performance = z
@@ -80,13 +83,13 @@ const performance = z
 
 export type RecordPerformance = { entity: PerformanceEntity } & z.output<typeof performance>
 
-const INCOMPLETE = 'The server returned incomplete performance data. Refresh and try again.'
+export const INCOMPLETE_PERFORMANCE = 'The server returned incomplete performance data. Refresh and try again.'
 
 /** Fails unless the answer is whole and tells of the expected record. */
 export const normalizeRecordPerformance = (value: unknown, expected: PerformanceEntity): RecordPerformance => {
   const { entity } = fields(value)
-  if (!isRecord(entity)) throw new Error(INCOMPLETE)
-  if (entity.type !== expected.type || read(id, entity.id, INCOMPLETE) !== expected.id)
+  if (!isRecord(entity)) throw new Error(INCOMPLETE_PERFORMANCE)
+  if (entity.type !== expected.type || read(id, entity.id, INCOMPLETE_PERFORMANCE) !== expected.id)
     throw new Error('The performance data belongs to a different record. Refresh and try again.')
-  return { entity: expected, ...read(performance, value, INCOMPLETE) }
+  return { entity: expected, ...read(performance, value, INCOMPLETE_PERFORMANCE) }
 }

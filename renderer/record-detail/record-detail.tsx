@@ -2,12 +2,19 @@ import type { ContactKind } from '../../shared/contact-access.ts'
 import type { RecordDomain } from '../../shared/records.ts'
 import { ErrorState, ReadNotice, resolveCurrency, Spinner, useReading } from '../kit/index.ts'
 import { DetailFrame, LineItems, RecordFields } from '../record-frame/index.ts'
-import { navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import { lazyPage, navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 import { ActionRow } from './action-row.tsx'
 import { InvoicePanels } from './invoice-panels.tsx'
+import type { PerformanceTarget } from './performance-panel.tsx'
 import { type RecordActions, useRecordActions } from './record-actions.ts'
 import styles from './record-detail.module.css'
 import { InventoryHistory } from './stock-history.tsx'
+
+/** Its charts are heavy, and the drawer has none. */
+const RecordPerformancePanel = lazyPage<PerformanceTarget>(
+  async () => (await import('./performance-panel.tsx')).RecordPerformancePanel,
+  () => null,
+)
 
 /** A flag that is not given is false. */
 export interface RecordDetailProps {
@@ -54,14 +61,14 @@ const ownPath = ({ domain, contactKind, id }: RecordDetailProps): string | null 
 
 /** One business record as the server tells it. It is created anew for each record. */
 export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
-  const { domain, id, fullPage, onClose } = props
+  const { domain, contactKind, id, fullPage, onClose } = props
   const session = useAppStore(state => state.session)
   const actions = useRecordActions(props)
   const { record, isLocked } = actions
   const detail = record.data
   const { loading, error, retry, problem } = useReading(record.query)
   const currency = resolveCurrency(detail?.currency, session?.currency)
-  const { inventoryHistory } = releaseCapabilitiesForBackend(session?.backend)
+  const { inventoryHistory, recordPerformance } = releaseCapabilitiesForBackend(session?.backend)
   const path = ownPath(props)
 
   return (
@@ -93,6 +100,9 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
       {detail && !error && (
         <>
           <ActionRow actions={actions} title={detail.title} target={props} />
+          {fullPage && recordPerformance && (domain === 'inventory' || (domain === 'contacts' && contactKind)) && (
+            <RecordPerformancePanel domain={domain} contactKind={contactKind} id={id} />
+          )}
           <LineItems lines={detail.lineItems} currency={currency} />
           {domain === 'inventory' && props.showInventoryHistory && inventoryHistory && (
             <InventoryHistory id={id} enabled={record.query.isSuccess} />
