@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { messageOf } from '../kit/index.ts'
 
 /** Deletions name what they delete. */
@@ -35,8 +36,11 @@ export const useOneAtATime = () => {
     run: async (name: ActionName, work: () => Promise<void>): Promise<void> => {
       if (isLocked()) return
       lock.current.action = true
-      setRunning(name)
-      setFailures(({ [name]: _, ...others }) => others)
+      // Drawn before anything is sent: the panel then reads no record that is being deleted.
+      flushSync(() => {
+        setRunning(name)
+        setFailures(({ [name]: _, ...others }) => others)
+      })
       try {
         await work()
       } catch (error) {

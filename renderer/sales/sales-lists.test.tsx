@@ -1,0 +1,147 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import type { ReactElement } from 'react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { RendererApiRequest } from '../../shared/api-request.ts'
+import { scriptBridge } from '../shell/bridge.fixture.ts'
+import { navigate, pathname, useAppStore } from '../shell/index.ts'
+import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
+import { PurchaseInvoicesPage, SalesInvoicesPage, WalletListPage } from './index.ts'
+
+let asked: { name: string; params: Record<string, unknown> }[]
+let recordDetail: () => unknown
+const savePdf = vi.fn<(input: unknown) => Promise<boolean>>()
+let records: object[]
+
+const summary = { currency: 'AED', paid: 5, due: 3.5, overdue: 1, total: 9.5 }
+const dashboard = {
+  currency: 'AED',
+  invoices: { paid: 7, notYetDue: 2, overdue: 1, outstanding: 3, total: { value: 1234.5 } },
+}
+
+beforeEach(() => {
+  navigate('/sales/invoices')
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  )
+  const { bridge } = scriptBridge()
+  asked = []
+  records = [{ id: 'A/1', title: 'ada', subtitle: '', status: 'Paid', date: '2026-03-09', amount: 1250.5 }]
+  bridge.api.mockImplementation(async (request: RendererApiRequest) => {
+    const name = request.path.split('.').at(-1) ?? ''
+    asked.push({ name, params: ('params' in request && request.params) as Record<string, unknown> })
+    if (name === 'record_detail') return recordDetail()
+    if (name === 'dashboard') return dashboard
+    return name === 'purchase_invoice_summary' ? summary : { records, total: records.length, page: 1, pageSize: 20 }
+  })
+  Object.assign(bridge, { documents: { savePdf } })
+  savePdf.mockReset().mockResolvedValue(false)
+})
+afterEach(() => {
+  cleanup()
+  vi.unstubAllGlobals()
+})
+
+const show = (page: ReactElement, session = vynSession()) => {
+  act(() => useAppStore.getState().setSession(session))
+  const client = new QueryClient({ defaultOptions: { queries: { retry: false } } })
+  return render(<QueryClientProvider client={client}>{page}</QueryClientProvider>)
+}
+const figures = () => [...document.querySelectorAll('dl > div')].map(cell => cell.textContent)
+const lastView = () => asked.findLast(({ name }) => name === 'list_records')?.params.invoice_view
+const tabs = () => screen.getAllByRole('tab').map(tab => tab.textContent)
+
+it('asks for one business before it adds up several currencies, and names what both back ends tell apart', async () => {
+  show(<SalesInvoicesPage canCreate allowOutput />, erpnextSession())
+  await screen.findByText('Choose a business in the header to view invoice totals in its currency.')
+  await screen.findByRole('button', { name: 'Open sales invoice A/1 for ada' })
+  expect(asked.map(({ name }) => name)).toEqual(['list_records'])
+  fireEvent.click(screen.getByRole('tab', { name: 'Not yet due' }))
+  expect(lastView()).toBe('not_yet_due')
+  act(() => useAppStore.getState().setFilters({ company: 'North Wind' }))
+  await screen.findByText('1,235')
+  expect(figures()).toEqual(['Payment receivedAED 7', 'Not yet dueAED 2', 'DueAED 1', 'TotalAED 1,235'])
+
+  // The view that was chosen doesn't exist there.
+  act(() => useAppStore.getState().setSession(vynSession()))
+  await waitFor(() => expect(tabs()).toEqual(['Paid', 'Outstanding', 'All']))
+  expect(lastView()).toBe('all')
+  expect(figures()).toEqual(['Payment receivedAED 7', 'OutstandingAED 3', 'TotalAED 1,235'])
+})
+
+it('lists purchases without a download where there is none', async () => {
+  show(<PurchaseInvoicesPage allowOutput={false} />)
+  const row = await screen.findByText('#A/1')
+  expect(row.closest('[role=row]')?.textContent).toBe('AadaMar 9, 2026#A/1AED 1,251')
+  expect(screen.queryByRole('button', { name: 'Download A/1' })).toBeNull()
+  expect(figures()[1]).toBe('OutstandingAED 4Unpaid purchase invoice value ')
+  fireEvent.click(row)
+  expect(pathname()).toBe('/purchases/A%2F1')
+})
+
+const printable = { id: 'A/1', domain: 'sales', doctype: 'Sales Invoice', actions: { canPrint: true } }
+
+it.each<[string, () => unknown, string]>([
+  ['a refusal', () => ({ ...printable, actions: { canPrint: false } }), 'Print permission is no longer available'],
+  ['another record', () => ({ ...printable, id: 'A/2' }), 'Print permission is no longer available'],
+  ['a failure', () => Promise.reject(new Error('The line is cut.')), 'The line is cut.'],
+])('saves no PDF after %s', async (_, answer, message) => {
+  recordDetail = answer
+  show(<SalesInvoicesPage canCreate allowOutput />)
+  fireEvent.click(await screen.findByRole('button', { name: 'Download A/1' }))
+  await screen.findByText(message, { exact: false })
+  expect(savePdf).not.toHaveBeenCalled()
+})
+
+it('makes one PDF at a time, and none for a page that was left', async () => {
+  let answer: (record: unknown) => void = () => {}
+  recordDetail = () =>
+    new Promise(resolve => {
+      answer = resolve
+    })
+  const { unmount } = show(<SalesInvoicesPage canCreate allowOutput />)
+  const download = await screen.findByRole('button', { name: 'Download A/1' })
+  fireEvent.click(download)
+  fireEvent.click(download)
+  fireEvent.click(screen.getByText('#A/1'))
+  expect(pathname()).toBe('/sales/invoices')
+  await act(async () => answer(printable))
+  expect(savePdf.mock.calls).toEqual([[{ doctype: 'Sales Invoice', name: 'A/1' }]])
+
+  fireEvent.click(download)
+  unmount()
+  await act(async () => answer(printable))
+  expect(savePdf).toHaveBeenCalledOnce()
+  expect(asked.filter(({ name }) => name === 'record_detail')).toHaveLength(2)
+})
+
+it('lists payments of the chosen shift, also those of which little is known', async () => {
+  records = [
+    { id: 'P1', title: '', subtitle: '', status: '' },
+    {
+      id: 'P2',
+      title: 'ada',
+      subtitle: 'in',
+      status: 'Cancelled',
+      date: '2026-03-09',
+      amount: 12.5,
+      currency: 'USD',
+      metadata: { partyType: 'Customer', company: 'North Wind', reference: 'BACS 1', modeOfPayment: 'Card' },
+    },
+  ]
+  show(<WalletListPage />)
+  const rows = async () => (await screen.findAllByRole('row', { name: /^View/ })).map(row => row.textContent)
+  expect(await rows()).toEqual([
+    'PP1P1—P1Payment EntryDraft0',
+    'AadaCustomer · North Wind2026-03-09BACS 1inCancelled · CardUSD 12.5',
+  ])
+  expect(asked[0]?.params).not.toHaveProperty('shift_id')
+  act(() => useAppStore.getState().setFilters({ shift: 7 }))
+  await rows()
+  expect(asked[1]?.params.shift_id).toBe(7)
+})
