@@ -71,7 +71,7 @@ it('asks for one business before it adds up several currencies, and names what b
   act(() => useAppStore.getState().setSession(vynSession()))
   await waitFor(() => expect(tabs()).toEqual(['Paid', 'Outstanding', 'All']))
   expect(lastView()).toBe('all')
-  expect(figures()).toEqual(['Payment receivedAED 7', 'OutstandingAED 3', 'TotalAED 1,235'])
+  await waitFor(() => expect(figures()).toEqual(['Payment receivedAED 7', 'OutstandingAED 3', 'TotalAED 1,235']))
 })
 
 it('lists purchases without a download where there is none', async () => {
