@@ -2,7 +2,7 @@
 // unless a word says otherwise. Records are forgiving by field and strict by record: a field wrapped in `optional` or
 // `.catch()` falls back alone, any other bad field refuses its record.
 
-import { compact, dateTimeMs, isRecord, UUID_PATTERN, z } from '../checks.ts'
+import { compact, dateTimeMs, UUID_PATTERN, z } from '../checks.ts'
 
 /** Kept as it was sent, blanks and all. */
 export const text = (maximum: number) => z.string().min(1).max(maximum)
@@ -51,8 +51,6 @@ export const accept = <S extends z.ZodType>(schema: S, value: unknown): z.output
 /** The entries that pass, in their order. What is no list has none. */
 export const acceptEach = <T>(values: unknown, normalize: (value: unknown) => T | null): T[] =>
   Array.isArray(values) ? values.map(normalize).filter(value => value !== null) : []
-
-export const hasKey = (value: unknown, key: string): boolean => isRecord(value) && key in value
 
 export const withoutControlCharacters = (value: string): string => value.replace(/[\u0000-\u001f\u007f]/g, '')
 
