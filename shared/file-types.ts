@@ -1,3 +1,5 @@
+import { fileExtension } from './assistant/blocked-files.ts'
+
 const OFFICE = 'application/vnd.openxmlformats-officedocument'
 
 /** The documents of business life, by the ends of their names. */
@@ -26,6 +28,8 @@ export const documentMimeTypes: Readonly<Record<string, string>> = {
   zip: 'application/zip',
 }
 
-/** Takes the extension with its dot, in lower case. */
-export const documentMimeType = (extension: string): string =>
-  Object.entries(documentMimeTypes).find(([known]) => `.${known}` === extension)?.[1] ?? 'application/octet-stream'
+/** By the name's last extension. */
+export const mimeTypeOf = (fileName: string, types = documentMimeTypes): string => {
+  const extension = fileExtension(fileName).slice(1)
+  return (Object.hasOwn(types, extension) && types[extension]) || 'application/octet-stream'
+}

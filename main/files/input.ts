@@ -17,8 +17,6 @@ import type { DesktopSession } from '../identity/index.ts'
 const FILE_NOT_AVAILABLE = 'That file is not available.'
 const LONGEST_LOCAL_PATH = 4_096
 
-export { exactObject }
-
 export const folderFor = ({ backend }: DesktopSession, value: unknown): string => {
   const root = backend === 'vyn' ? '' : FILES_ROOT_FOLDER
   const folder = value === undefined || value === null || value === '' ? root : value

@@ -1,6 +1,7 @@
 import type { Dialogs, Opener } from '../../platform/index.ts'
 import { fileExtension, isBlockedFileName } from '../../shared/assistant/blocked-files.ts'
 import type { RequestKey } from '../../shared/channels.ts'
+import { exactObject } from '../../shared/checks.ts'
 import type { Gets } from '../../shared/messages.ts'
 import { FILE_NOT_PERMITTED, FILES_MAX_UPLOAD_FILES, type FilesUploadResult } from '../../shared/workspace-files.ts'
 import { type LiveWindow, type Requests, unread, writeChosenFile } from '../core/index.ts'
@@ -8,17 +9,7 @@ import { assertRendererWorkspace } from '../gateway/index.ts'
 import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import type { SessionParts } from '../session/index.ts'
 import { type FilesService, FOLDER_DOWNLOAD } from './files-service.ts'
-import {
-  exactObject,
-  fileItem,
-  folderFor,
-  listInput,
-  localPaths,
-  recordName,
-  recordNames,
-  searchInput,
-  typedName,
-} from './input.ts'
+import { fileItem, folderFor, listInput, localPaths, recordName, recordNames, searchInput, typedName } from './input.ts'
 import { copyName, localName, writeCopy } from './opened-copies.ts'
 import { planUpload } from './upload-plan.ts'
 

@@ -8,7 +8,7 @@ import {
   type VynAiAttachment,
   withoutControlCharacters,
 } from '../../../shared/assistant/index.ts'
-import { documentMimeType, documentMimeTypes } from '../../../shared/file-types.ts'
+import { documentMimeTypes, mimeTypeOf } from '../../../shared/file-types.ts'
 import { unread, writeChosenFile } from '../../core/index.ts'
 import { type DesktopSession, hasSameOutputIdentity } from '../../identity/index.ts'
 import type { VynAiUploadInput } from '../client/attachments.ts'
@@ -29,7 +29,7 @@ const readChosenFile = async (path: string): Promise<VynAiUploadInput> => {
   const content = new Uint8Array(await readFile(path))
   if (content.length !== found.size)
     return fail('The selected file changed while Orvanta was reading it. Choose it again.')
-  return { name: basename(path), mimeType: documentMimeType(fileExtension(path)), content }
+  return { name: basename(path), mimeType: mimeTypeOf(path), content }
 }
 
 const readSavedAttachment = (value: unknown): VynAiAttachment => {
