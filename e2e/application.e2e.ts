@@ -3,9 +3,11 @@ import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
+import { startProxy } from '../platform/proxy.fixture.ts'
 import type { DesktopConfig } from '../shared/config.ts'
-import { launch, until } from './harness.ts'
+import { launch, serve, until } from './harness.ts'
+import { signedInAs, signIn } from './sign-in-page.ts'
 
 const readConfig = () => (globalThis as unknown as { orvanta: { config(): Promise<DesktopConfig> } }).orvanta.config()
 
@@ -17,6 +19,16 @@ it('opens on the sign-in page, which knows the configuration, also after a reloa
   await page.locator('input[type=password]').wait()
   expect(await page.evaluate(readConfig)).toMatchObject({ vynUrl: 'https://till.acme.test' })
   expect(log.filter(record => record.level === 'error')).toEqual([])
+})
+
+it('signs in through a company’s proxy, by which the browser doesn’t call its maker', async () => {
+  const services = await serve()
+  const proxy = await startProxy(JSON.parse(services.environment.ORVANTA_LOCAL_SERVICES ?? '').port)
+  onTestFinished(proxy.stop)
+  const application = await launch({ services, environment: { HTTPS_PROXY: proxy.address } })
+  await signIn(application, { username: 'mara', password: services.password })
+  await signedInAs(application, 'Mara Lindqvist')
+  expect(new Set(proxy.asked)).toEqual(new Set(['pos.vyn.test:443']))
 })
 
 it('leaves a second start to the first, and comes forward', async () => {

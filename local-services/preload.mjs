@@ -1,5 +1,6 @@
 // Loaded before the application's main process (`node --import`). Connections by TLS to the names of the local services
-// go to their port on this machine and trust their certificate; every other connection stays as it is.
+// go to their port on this machine and trust their certificate, also inside a proxy's tunnel that leads there; every
+// other connection stays as it is.
 
 import { syncBuiltinESMExports } from 'node:module'
 import tls from 'node:tls'
@@ -23,6 +24,8 @@ export const routeConnections = services => {
       ...(typeof second === 'string' ? { host: second } : undefined),
       ...given.find(value => typeof value === 'object' && value !== null),
     }
+    if (options.socket && isLocal(options.servername))
+      return original({ ...options, ca: services.certificate }, listener)
     if (options.socket || Number(options.port) !== 443 || !isLocal(options.host)) return original(...given)
     return original(
       {

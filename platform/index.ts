@@ -8,6 +8,7 @@ export type Os = 'linux' | 'windows' | 'macos' | 'other'
 
 export interface Platform {
   readonly facts: Facts
+  readonly network: Network
   readonly life: LifeCycle
   readonly screens: Screens
   readonly windows: Windows
@@ -38,6 +39,13 @@ export interface Facts {
   /** The arguments of this start, without the program's own name. */
   readonly arguments: readonly string[]
   readonly environment: Readonly<Record<string, string | undefined>>
+}
+
+/** The way out to other machines. In a company it may lead through a proxy. */
+export interface Network {
+  readonly fetch: typeof fetch
+  /** The proxy through which a connection to this address has to go; null where it goes there directly. */
+  proxyFor(url: string): string | null
 }
 
 export interface LifeCycle {

@@ -2,6 +2,8 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import type { AppWindow } from '../../platform/index.ts'
 import { createMemoryPlatform } from '../../platform/memory/index.ts'
+import { createNetwork } from '../../platform/network.ts'
+import { startProxy } from '../../platform/proxy.fixture.ts'
 import { channels } from '../../shared/channels.ts'
 import type { OrvantaEvent } from '../../shared/realtime.ts'
 import { createConfigReader } from '../core/config.ts'
@@ -49,16 +51,16 @@ describe('with the services', () => {
     services.switches.reset()
     screens = createScreens()
     refusals = []
-    const outside = { http: createHttp(), clock: systemClock, log: () => {} }
+    const outside = { http: createHttp(), clock: systemClock, log: () => {}, network: createNetwork({}) }
     realtime = new RealtimeService(screens.liveWindow, vynApiUrl, outside)
     realtime.setAuthExpiryHandler(reason => refusals.push(reason))
   })
   afterEach(() => realtime.disconnect())
 
-  const signIn = async (provider: string): Promise<DesktopSession> => {
+  const signIn = async (provider: string, http = createHttp()): Promise<DesktopSession> => {
     const { facts, opener } = createMemoryPlatform()
     const store = { deviceId: async () => crypto.randomUUID(), saveSession: async () => {} } as unknown as SecureStore
-    const outside = { http: createHttp(), clock: systemClock, log: () => {} }
+    const outside = { http, clock: systemClock, log: () => {} }
     const auth = new AuthService({ ...outside, store, config: createConfigReader(facts), facts, opener })
     const siteUrl = services.workspaces[0]
     const outcome = await auth.login({ provider, username: 'mara', password: services.password, siteUrl } as never)
@@ -66,6 +68,29 @@ describe('with the services', () => {
     return outcome.session
   }
   const status = () => expect.poll(() => screens.statuses.at(-1), patience)
+
+  it.each([
+    ['vyn', 'pos.vyn.test:443'],
+    ['erpnext', 'acme.enterprise.vyn.test:443'],
+  ])('reaches %s through a company’s proxy alone', async (provider, name) => {
+    const { port } = JSON.parse(services.environment.ORVANTA_LOCAL_SERVICES ?? '')
+    const proxy = await startProxy(port)
+    const network = createNetwork({ HTTPS_PROXY: proxy.address })
+    const http = createHttp(network.fetch)
+    const proxied = new RealtimeService(screens.liveWindow, vynApiUrl, {
+      http,
+      clock: systemClock,
+      log: () => {},
+      network,
+    })
+    const session = await signIn(provider, http)
+    expect(proxy.asked).toContain(name)
+    proxied.connect(session)
+    await status().toBe('live')
+    await proxy.stop()
+    await status().toBe('reconnecting')
+    proxied.disconnect()
+  })
 
   it.each([
     ['vyn', /^\d+$/],
@@ -145,7 +170,7 @@ describe('without them', () => {
     }
     const logged: Record<string, unknown>[] = []
     const log: Log = (_level, _message, context = {}) => void logged.push(context)
-    const outside = { http, clock, log }
+    const outside = { http, clock, log, network: createNetwork({}) }
     const realtime = new RealtimeService(screens.liveWindow, vynApiUrl, outside)
     realtime.setAuthExpiryHandler(reason => refusals.push(reason))
     realtime.connect(given)

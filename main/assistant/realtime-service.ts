@@ -1,4 +1,4 @@
-import type { Stop } from '../../platform/index.ts'
+import type { Network, Stop } from '../../platform/index.ts'
 import type { VynAiChatSummary } from '../../shared/assistant/index.ts'
 import type { RealtimeStatus } from '../../shared/realtime.ts'
 import { type Clock, errorName, type Http, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
@@ -15,6 +15,7 @@ export interface RealtimeServices {
   http: Http
   clock: Clock
   log: Log
+  network: Pick<Network, 'proxyFor'>
 }
 
 /**

@@ -69,7 +69,7 @@ interface Application {
 /** The whole life of one start. Resolves when starting up has ended: well, badly, or because another instance runs. */
 export const runApplication = async (
   platform: Platform,
-  { log, clock = systemClock, http = createHttp(), onFailure }: Surroundings,
+  { log, clock = systemClock, http = createHttp(platform.network.fetch), onFailure }: Surroundings,
 ): Promise<void> => {
   const { facts, life, opener } = platform
   const config = createConfigReader(facts)
@@ -167,7 +167,7 @@ const startApplication = async (application: Application): Promise<void> => {
     clock,
     log,
   })
-  const realtime = new RealtimeService(liveWindow, config().vynApiUrl, { http, clock, log })
+  const realtime = new RealtimeService(liveWindow, config().vynApiUrl, { http, clock, log, network: platform.network })
   const updates = new UpdateService(liveWindow, config().releaseChannel, {
     client: platform.updates,
     facts,
@@ -239,6 +239,7 @@ const startApplication = async (application: Application): Promise<void> => {
     models: new VoiceModelStore({
       root: join(facts.userData, 'models'),
       baseUrl: settings.voiceModels,
+      fetch: platform.network.fetch,
       extract: unpackInThread(join(codeFolder, 'main', 'model-unpacker.js')),
       log,
     }),

@@ -39,7 +39,7 @@ afterEach(async () => {
 
 /** A start of the application over the same files, with its page. The clock of the start before stands still. */
 const start = async () => {
-  const { facts, vault, opener, windows } = platform
+  const { facts, network, vault, opener, windows } = platform
   const clock = new ManualClock(Date.now())
   const log = () => {}
   const config = createConfigReader(facts)
@@ -54,7 +54,7 @@ const start = async () => {
   const access = registerIpc(requests, {
     auth,
     api: new ApiClient({ http, clock, log, vynApiUrl }),
-    realtime: new RealtimeService(liveWindow, vynApiUrl(), { http, clock, log }),
+    realtime: new RealtimeService(liveWindow, vynApiUrl(), { http, clock, log, network }),
     vynAi: createVynAiService({ http, log, vynApiUrl }),
     dashboardCache: new DashboardCache({ file: file('orvanta-dashboard-cache.json'), vault, clock, log }),
     liveWindow,

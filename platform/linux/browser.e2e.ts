@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { describeBrowser, testBridge } from '../browser.suite.ts'
 import type { Facts } from '../index.ts'
+import { createNetwork } from '../network.ts'
 import { createLinuxBrowser } from './browser/index.ts'
 import { createHands } from './browser/input.fixture.ts'
 import { createApplication, killBrowser } from './browser/page.fixture.ts'
@@ -20,7 +21,7 @@ describeBrowser('The browser on Linux', async () => {
         userData: join(application.folder, 'user-data'),
         environment: process.env,
       } as Facts
-      const browser = createLinuxBrowser({ ...context, facts })
+      const browser = createLinuxBrowser({ ...context, facts, network: createNetwork({}) })
       return {
         browser,
         run: async (window, expression) => {

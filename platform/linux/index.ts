@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { errorText } from '../../shared/failures.ts'
 import type { AppWindow, GlobalShortcuts, Platform } from '../index.ts'
+import { createNetwork } from '../network.ts'
 import type { Report } from '../quit-order.ts'
 import { createLinuxBrowser } from './browser/index.ts'
 import { createFacts, createLinuxSystem, type FactsOptions, type SystemParts } from './system/index.ts'
@@ -38,9 +39,11 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
   const { log = () => undefined, exit = code => process.exit(code) } = options
   const report: Report = log
   const facts = createFacts(options)
+  const network = createNetwork(facts.environment)
   let exitCode = 0
   const browser = createLinuxBrowser({
     facts,
+    network,
     log: (message, context) => log('warn', message, context),
     args: options.browserArguments,
     onOpenFailed(failure) {
@@ -74,6 +77,7 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
   const updates = new PackageUpdates({
     installation: options.installation,
     facts,
+    network,
     report,
     quit: () => system.life.quit(),
   })
@@ -83,6 +87,7 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
   const shortcuts: GlobalShortcuts = { register: async () => false, unregister: () => undefined }
   return {
     facts,
+    network,
     life,
     screens,
     windows,

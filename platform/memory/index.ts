@@ -1,4 +1,5 @@
 import type { Facts, Platform } from '../index.ts'
+import { createNetwork } from '../network.ts'
 import type { Report } from '../quit-order.ts'
 import { createMemoryBrowser, type MemoryBrowser } from './browser.ts'
 import { createMemorySystem, type MemorySystem } from './system.ts'
@@ -51,5 +52,13 @@ export const createMemoryPlatform = ({ facts: given, log }: MemoryPlatformOption
   })
   const { screens, windows, menu } = browser
   // The system's own object stays the base, since some of its members change with time.
-  return Object.assign(system, { facts, screens, windows, menu, browser, updates })
+  return Object.assign(system, {
+    facts,
+    network: createNetwork(facts.environment),
+    screens,
+    windows,
+    menu,
+    browser,
+    updates,
+  })
 }

@@ -19,7 +19,8 @@ it('comes back every five minutes to a site that turned it away, until it is sto
   const statuses: string[] = []
   const siteUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const listener = { status: (status: string) => void statuses.push(status), event: () => {} }
-  const stop = connectEnterprise({ ...siteSession, siteUrl }, listener, { clock, log: () => {} })
+  const network = { proxyFor: () => null }
+  const stop = connectEnterprise({ ...siteSession, siteUrl }, listener, { clock, log: () => {}, network })
   const status = () => expect.poll(() => statuses.at(-1), { timeout: 10_000 })
 
   await status().toBe('expired')

@@ -1,4 +1,4 @@
-import type { Stop } from '../../../platform/index.ts'
+import type { Network, Stop } from '../../../platform/index.ts'
 import { type Clock, errorName, errorText, type Log } from '../../core/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
 import type { ConnectionListener } from './connection-listener.ts'
@@ -8,6 +8,12 @@ const RETRY_BASE_MS = 1_000
 const RETRY_MAX_MS = 30_000
 const RETRY_SLOW_MS = 5 * 60_000
 
+const tunnel = async (proxy: string | null) => {
+  if (proxy === null) return undefined
+  const { HttpsProxyAgent } = await import('https-proxy-agent')
+  return new HttpsProxyAgent(proxy)
+}
+
 /**
  * The live connection to a workspace's site. The client tries a few times to come back by itself; after that, and when
  * the site has turned it away, it is asked to every five minutes: a site under maintenance does both.
@@ -15,7 +21,7 @@ const RETRY_SLOW_MS = 5 * 60_000
 export const connectEnterprise = (
   session: DesktopSession,
   listener: ConnectionListener,
-  { clock, log }: { clock: Clock; log: Log },
+  { clock, log, network }: { clock: Clock; log: Log; network: Pick<Network, 'proxyFor'> },
 ): Stop => {
   let stopped = false
   let close: Stop = () => undefined
@@ -23,13 +29,16 @@ export const connectEnterprise = (
 
   const open = async () => {
     const { io } = await import('socket.io-client')
-    if (stopped) return
     const { origin, hostname } = new URL(session.siteUrl)
+    const agent = await tunnel(network.proxyFor(origin))
+    if (stopped) return
     const socket = io(`${origin}/${hostname}`, {
       path: '/socket.io',
       transports: ['websocket'],
       upgrade: false,
       forceNew: true,
+      // Its type is that of browsers, where there are none.
+      ...(agent && { agent: agent as unknown as string }),
       reconnectionAttempts: ENTERPRISE_RETRY_LIMIT,
       reconnectionDelay: RETRY_BASE_MS,
       reconnectionDelayMax: RETRY_MAX_MS,

@@ -1,6 +1,6 @@
 import type PusherClient from 'pusher-js'
 import type { ChannelAuthorizationCallback } from 'pusher-js'
-import type { Stop } from '../../../platform/index.ts'
+import type { Network, Stop } from '../../../platform/index.ts'
 import { type Clock, errorName, type Http, type HttpRequest, type Log, vynHeaders } from '../../core/index.ts'
 import type { VynProof } from '../../identity/index.ts'
 import type { ConnectionListener } from './connection-listener.ts'
@@ -29,6 +29,12 @@ const vynProofHeaders = (proof: VynProof): Record<string, string> => ({
   ...(proof.business_id > 0 && { 'X-Business-ID': String(proof.business_id) }),
 })
 
+type ProxiedSocket = new (
+  url: string,
+  protocols: string[],
+  options: { proxy: { origin?: string } },
+) => ReturnType<typeof PusherClient.Runtime.createWebSocket>
+
 export interface VynConnectionListener extends ConnectionListener {
   /** The service refused the credentials, and this connection has ended. Told once. */
   refused(reason: string): void
@@ -38,6 +44,7 @@ export interface VynConnectionServices {
   http: Http
   clock: Clock
   log: Log
+  network: Pick<Network, 'proxyFor'>
   telemetry: VynTelemetry
 }
 
@@ -90,7 +97,11 @@ export class VynConnection {
   }
 
   private open(Pusher: typeof PusherClient, { appKey, host, channel: name }: VynRealtimeConfig): void {
-    const { log, telemetry } = this.outside
+    const { log, network, telemetry } = this.outside
+    // The client has no setting for a proxy, but what it connects with has.
+    const Socket = Pusher.Runtime.getWebSocketAPI() as ProxiedSocket
+    const proxy = { origin: network.proxyFor(`wss://${host}`) ?? undefined }
+    Pusher.Runtime.createWebSocket = url => new Socket(url, [], { proxy })
     const pusher: PusherClient = new Pusher(appKey, {
       cluster: 'mt1',
       wsHost: host,

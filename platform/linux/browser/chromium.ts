@@ -73,6 +73,8 @@ export const chromiumFlags = (profile: string, userId: number | undefined, more:
   '--autoplay-policy=no-user-gesture-required',
   // The browser obeys only one such flag.
   HOST_RULES + [...more.filter(isHostRule).map(flag => flag.slice(HOST_RULES.length)), ...unreachable].join(', '),
+  // A proxy would find what shall not be found. What the page may have through one is fetched for it.
+  '--no-proxy-server',
   // Hides the bar that would warn of the flag above. It weakens nothing.
   '--test-type',
   ...(userId === 0 ? ['--no-sandbox'] : []),

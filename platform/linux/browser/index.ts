@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import type { Browser, BrowserContext, NativeWindow } from '../../browser.ts'
-import type { AppWindow, Windows } from '../../index.ts'
+import type { AppWindow, Network, Windows } from '../../index.ts'
 import { type MenuAction, menuKeys } from '../../keys.ts'
 import { BrowserHost } from './host.ts'
 import { openPdf } from './pdf-window.ts'
@@ -9,6 +9,7 @@ import { InterceptedScreens } from './screens.ts'
 import { ChromiumWindow } from './window.ts'
 
 export interface LinuxBrowserContext extends BrowserContext {
+  network: Network
   /** Further flags for Chromium. */
   args?: string[]
   /** How long a page may be silent before it counts as unresponsive, in milliseconds. */
@@ -28,7 +29,7 @@ export interface LinuxBrowser extends Browser {
 const PATIENCE = 10_000
 
 export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser => {
-  const { facts, quit, patience = PATIENCE } = context
+  const { facts, network, quit, patience = PATIENCE } = context
   const screens = new InterceptedScreens()
   const menu = new Map<string, MenuAction>()
   const open = new Set<unknown>()
@@ -53,7 +54,17 @@ export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser =
       const openFailed = (failure: unknown) => {
         if (!closing) context.onOpenFailed?.(failure)
       }
-      const window = new ChromiumWindow(options, { facts, host, screens, menu, quit, log, openFailed, patience })
+      const window = new ChromiumWindow(options, {
+        facts,
+        network,
+        host,
+        screens,
+        menu,
+        quit,
+        log,
+        openFailed,
+        patience,
+      })
       count(window, listener => window.on('closed', listener))
       return window
     },

@@ -22,6 +22,7 @@ const fate = async (url: string, resourceType: string, frameId = 'top'): Promise
       session: session as unknown as Session,
       frame: 'top',
       screens,
+      network: { fetch, proxyFor: () => null },
       origin: () => 'http://localhost:5173',
       prepared: async () => undefined,
       mayNavigate: address => address.startsWith('https://bundle.orvanta/'),

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { Protocol } from 'devtools-protocol'
-import type { WindowEvents } from '../../index.ts'
+import type { Network, WindowEvents } from '../../index.ts'
 import type { Session } from './protocol.ts'
 import type { InterceptedScreens } from './screens.ts'
 
@@ -27,11 +27,15 @@ const networkErrors: Record<Protocol.Network.ErrorReason, number> = {
   AddressUnreachable: -109,
 }
 
+const PICTURE_PATIENCE = 30_000
+const LARGEST_PICTURE = 32 * 1024 * 1024
+
 export interface InterceptionOptions {
   session: Session
   frame: string
   screens: InterceptedScreens
   icon?: string
+  network: Network
   /** The origin that the window was told to load. */
   origin(): string
   /** Resolves when the next document will get its script. */
@@ -80,6 +84,32 @@ export const intercept = (options: InterceptionOptions): void => {
     })
   }
 
+  /** The browser itself knows no proxy. A redirect goes back to the page, whose next request is looked at anew. */
+  const fetchPicture = async ({ requestId, request }: Paused) => {
+    const response = await options.network.fetch(request.url, {
+      headers: { Accept: request.headers.Accept ?? 'image/*' },
+      redirect: 'manual',
+      signal: AbortSignal.timeout(PICTURE_PATIENCE),
+    })
+    const pieces: Uint8Array[] = []
+    let left = LARGEST_PICTURE
+    for await (const piece of response.body ?? []) {
+      left -= piece.length
+      if (left < 0) throw new Error('The picture is too large')
+      pieces.push(piece)
+    }
+    const kept = ['content-type', 'cache-control', 'location'].flatMap(name => {
+      const value = response.headers.get(name)
+      return value === null ? [] : [{ name, value }]
+    })
+    session.tell('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: response.status,
+      responseHeaders: kept,
+      body: Buffer.concat(pieces).toString('base64'),
+    })
+  }
+
   const passResponse = (paused: Paused) => {
     const { requestId, request, responseStatusCode, responseStatusText, responseHeaders = [] } = paused
     // A record has room for one header of each name; cookies are the ones that come in numbers.
@@ -111,6 +141,7 @@ export const intercept = (options: InterceptionOptions): void => {
     if (screens.isOwn(request.url)) return serve(paused)
     const url = new URL(request.url)
     const isPicture = url.protocol === 'https:' && resourceType === 'Image'
+    if (isPicture && options.network.proxyFor(request.url) !== null) return fetchPicture(paused)
     if (top || isPicture || url.origin === options.origin())
       return session.tell('Fetch.continueRequest', { requestId, interceptResponse: true })
     fail(paused, 'BlockedByClient')

@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { testBridge } from '../../browser.suite.ts'
 import type { AppWindow, Facts, WindowOptions } from '../../index.ts'
+import { createNetwork } from '../../network.ts'
 import { answered, X11 } from '../x11.ts'
 import { chromiumFlags, createProfile, findChromium, launchChromium } from './chromium.ts'
 import { createLinuxBrowser, type LinuxBrowser } from './index.ts'
@@ -60,7 +61,7 @@ afterAll(async () => {
   await application.remove()
 })
 
-const startBrowser = async (...flags: string[]) => {
+const startBrowser = async (flags: string[] = [], network = createNetwork({})) => {
   browser = createLinuxBrowser({
     facts: {
       os: 'linux',
@@ -69,6 +70,7 @@ const startBrowser = async (...flags: string[]) => {
       userData: join(application.folder, 'user-data'),
       environment: process.env,
     } as Facts,
+    network,
     args: ['--use-fake-device-for-media-stream', ...flags],
     patience: 300,
     log,
@@ -280,6 +282,31 @@ it('serves workers and the microphone, and refuses what lies elsewhere', async (
   expect(answers).toEqual(['worker', 'allowed', 'NotAllowedError', 'TypeError', 'TypeError', 404])
 })
 
+it('shows pictures that come through a company’s proxy', async () => {
+  await browser.close()
+  const answers: Record<string, [number, Record<string, string>]> = {
+    'https://pictures.test/old.svg': [302, { Location: '/new.svg' }],
+    'https://pictures.test/new.svg': [200, { 'Content-Type': 'image/svg+xml' }],
+  }
+  const fetched: string[] = []
+  await startBrowser([], {
+    proxyFor: () => 'http://proxy.test',
+    async fetch(url) {
+      fetched.push(`${url}`)
+      const [status, headers] = answers[`${url}`] ?? [404, {}]
+      return new Response('<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"/>', { status, headers })
+    },
+  })
+  const width = await page.evaluate(async () => {
+    const picture = new Image()
+    picture.src = 'https://pictures.test/old.svg'
+    await picture.decode()
+    return picture.width
+  })
+  expect(width).toBe(7)
+  expect(fetched).toEqual(Object.keys(answers))
+})
+
 it('loads a development server with the bridge, and rewrites its headers', async () => {
   const server = createServer((request, response) => {
     response.setHeader('Set-Cookie', ['a=1', 'b=2'])
@@ -325,7 +352,7 @@ it('is moved by its bar and sized by its edges, never below its smallest size', 
 
 it('gives the page its size on a dense screen as well', async () => {
   await browser.close()
-  await startBrowser('--force-device-scale-factor=1.25')
+  await startBrowser(['--force-device-scale-factor=1.25'])
   const width = () => page.evaluate(() => innerWidth)
   await vi.waitFor(async () => expect(await width()).toBe(1200))
   const { destX, destY, width: right } = await place()

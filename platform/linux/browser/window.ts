@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { AppWindow, Facts, Size, Stop, WindowEvents, WindowOptions, WindowState } from '../../index.ts'
+import type { AppWindow, Facts, Network, Size, Stop, WindowEvents, WindowOptions, WindowState } from '../../index.ts'
 import { type MenuAction, perform } from '../../keys.ts'
 import { Events } from '../../listeners.ts'
 import type { Edge } from '../page-protocol.ts'
@@ -12,6 +12,7 @@ import type { InterceptedScreens } from './screens.ts'
 
 export interface WindowContext {
   facts: Facts
+  network: Network
   host: BrowserHost
   screens: InterceptedScreens
   /** What the keys do that the page left alone. */
@@ -255,6 +256,7 @@ export class ChromiumWindow implements AppWindow {
       frame: page.id,
       screens: this.context.screens,
       icon: this.options.icon,
+      network: this.context.network,
       origin: () => this.origin,
       prepared: async () => void (await this.script?.added),
       mayNavigate: url => this.mayNavigate(url),

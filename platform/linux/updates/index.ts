@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs'
 import { access, constants, mkdir, realpath, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { errorText } from '../../../shared/failures.ts'
-import type { DownloadProgress, Facts, ReleaseFeed, UpdateClient } from '../../index.ts'
+import type { DownloadProgress, Facts, Network, ReleaseFeed, UpdateClient } from '../../index.ts'
 import type { Report } from '../../quit-order.ts'
 import { isPublished, placePublished } from './published-file.ts'
 import type { PublishedRelease } from './release-feed.ts'
@@ -24,6 +24,7 @@ export interface Installation {
 export interface PackageUpdatesOptions {
   installation: Installation | undefined
   facts: Pick<Facts, 'version' | 'userData' | 'arguments' | 'environment'>
+  network: Pick<Network, 'fetch'>
   quit(): void
   report: Report
 }
@@ -31,11 +32,11 @@ export interface PackageUpdatesOptions {
 const unreachable = (cause: unknown) =>
   new Error('The update server could not be reached. Check your connection and try again.', { cause })
 
-const fetchFrom = async (url: string, signal: AbortSignal): Promise<Response> => {
+const fetchFrom = async (network: Pick<Network, 'fetch'>, url: string, signal: AbortSignal): Promise<Response> => {
   let response: Response
   try {
     if (!url.startsWith('https://')) throw new Error('Releases come by https only.')
-    response = await fetch(url, { signal, redirect: 'error' })
+    response = await network.fetch(url, { signal, redirect: 'error' })
   } catch (cause) {
     throw unreachable(cause)
   }
@@ -63,7 +64,7 @@ export class PackageUpdates implements UpdateClient {
 
   async check(channel: ReleaseFeed) {
     const { feed, key } = this.installation
-    const response = await fetchFrom(`${feed}/${channel}.json`, AbortSignal.timeout(FEED_TIMEOUT))
+    const response = await fetchFrom(this.options.network, `${feed}/${channel}.json`, AbortSignal.timeout(FEED_TIMEOUT))
     const text = await response.text().catch(cause => {
       throw unreachable(cause)
     })
@@ -82,7 +83,11 @@ export class PackageUpdates implements UpdateClient {
     const kept = this.pathOf(release)
     if (!(await isPublished(kept, release.package))) {
       await mkdir(this.folder, { recursive: true, mode: 0o700 })
-      const response = await fetchFrom(`${this.installation.feed}/${release.package.name}`, signal)
+      const response = await fetchFrom(
+        this.options.network,
+        `${this.installation.feed}/${release.package.name}`,
+        signal,
+      )
       await placePublished(this.measured(response, release.package.size, onProgress), kept, release.package)
     }
     signal.throwIfAborted()

@@ -47,6 +47,7 @@ const install = async (changes: Partial<Installation> = {}) => {
         arguments: ['--orvanta-background', 'orvanta://auth/callback'],
         environment: { PATH: process.env.PATH },
       },
+      network: { fetch },
       quit: () => life.quit(),
       report,
     })
