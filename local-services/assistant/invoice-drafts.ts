@@ -4,7 +4,7 @@ import type { Book } from '../business/book.ts'
 import { addDays } from '../business/days.ts'
 import type { CompanyBook, Sale, Variant } from '../business/records.ts'
 import { type SaleInput, saveSale } from '../business/writes.ts'
-import { matching } from './names.ts'
+import { matching, similar } from './names.ts'
 import { dayName } from './period.ts'
 import type { Reply, Task } from './skill.ts'
 import { amount, plain, table } from './writing.ts'
@@ -26,18 +26,41 @@ export const onSale = (book: Book, companyId: number): Variant[] =>
     .filter(one => one.companyId === companyId && one.forSale && !one.archived)
     .flatMap(one => one.variants.filter(variant => !variant.disabled && variant.price !== null))
 
+export interface Terms {
+  discountPercentage?: number
+  days?: number
+}
+
+/** "at 5% discount", "payable in 30 days", and the text without them. */
+export const termsIn = (text: string): { terms: Terms; rest: string } => {
+  const terms: Terms = {}
+  const rest = text
+    .replace(
+      /\b(?:(?:at|with|and|less|give|minus)\s+)*(?:a\s+)?(\d+(?:\.\d+)?)\s*(?:%|percent)(?:\s+(?:discount|off))?/i,
+      (_, percent) => {
+        terms.discountPercentage = Math.min(100, Number(percent))
+        return ''
+      },
+    )
+    .replace(/\b(?:(?:and|due|payable|to pay|with|in|within)\s+)*(\d{1,3})\s*days?\b(?:\s+to pay)?/i, (_, days) => {
+      terms.days = Number(days)
+      return ''
+    })
+  return { terms, rest }
+}
+
 /** "3 milk pans and a chef knife" */
 export const readItems = (task: Task, text: string, companyId: number): Item[] => {
   const { book, account } = task
   const parts = text.replace(/^[\s:,–-]*(?:(?:with|for|of|over|containing)\b)?/i, '').split(/[,;+\n]|\band\b/i)
   const all = onSale(book, companyId)
   return parts.flatMap(part => {
-    const [, number, phrase = ''] = /^\s*(\d+(?:\.\d+)?|an?\b)?\s*(?:[x×]\s)?\s*(.*?)[\s.!]*$/i.exec(part) ?? []
+    const [, number, phrase = ''] = /^\s*(\d+(?:\.\d+)?|an?\b)?\s*(?:[x×]\s)?\s*(.*?)[\s.!?]*$/i.exec(part) ?? []
     if (phrase === '' || /^please$/i.test(phrase)) return []
     let wanted = phrase
     let found = matching(all, wanted, nameOf(book))
     while (found.length !== 1) {
-      const options = (found.length > 0 ? found : all).slice(0, OPTIONS)
+      const options = (found.length > 0 ? found : similar(all, wanted, nameOf(book))).slice(0, OPTIONS)
       const inStock = (one: Variant) => account.locationIds.reduce((sum, id) => sum + book.quantityAt(one.id, id), 0)
       wanted = task.ask({
         prompt: (found.length > 0 ? `Which “${wanted}” do you mean?` : `We sell no “${wanted}”. What is it?`).slice(
@@ -65,21 +88,18 @@ export const lineOf = ({ variant, quantity }: Item): SaleInput['lines'][number] 
   description: '',
 })
 
+export const withTerms = (input: SaleInput, { discountPercentage, days }: Terms): SaleInput => ({
+  ...input,
+  discountPercentage: discountPercentage ?? input.discountPercentage,
+  dueDate: days === undefined ? input.dueDate : addDays(input.date, days),
+})
+
 /** "10% off", "payable in 30 days", "only 2", "5 milk pans", "without the chef knife"; null when nothing is understood. */
 export const corrected = (task: Task, input: SaleInput, words: string): SaleInput | null => {
   const { book } = task
-  const result = { ...input, lines: input.lines.map(line => ({ ...line })) }
-  let understood = false
-  let rest = words.replace(/(\d+(?:\.\d+)?)\s*(?:%|percent)/i, (_, percent) => {
-    result.discountPercentage = Math.min(100, Number(percent))
-    understood = true
-    return ''
-  })
-  rest = rest.replace(/(\d{1,3})\s*days?\b/i, (_, days) => {
-    result.dueDate = addDays(input.date, Number(days))
-    understood = true
-    return ''
-  })
+  const { terms, rest } = termsIn(words)
+  const result = withTerms({ ...input, lines: input.lines.map(line => ({ ...line })) }, terms)
+  let understood = Object.keys(terms).length > 0
   const all = onSale(book, input.companyId)
   const without = /\b(?:without|remove|leave out|drop|no)\s+(?:the\s+)?(.+?)[\s.!]*$/i.exec(rest)?.[1]
   if (without) {

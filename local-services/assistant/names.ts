@@ -44,6 +44,12 @@ const leading = <T>(all: readonly T[], text: string, nameOf: (one: T) => string)
   return { found: [], rest: text }
 }
 
+/** Those that share a word with the phrase, or all when none does. */
+export const similar = <T>(all: readonly T[], phrase: string, nameOf: (one: T) => string): T[] => {
+  const near = new Set(wordsOf(phrase).flatMap(word => matching(all, word, nameOf)))
+  return near.size > 0 ? [...near] : [...all]
+}
+
 type Place = Pick<Task, 'book' | 'companies'>
 
 export const customersOf = ({ book, companies }: Place): Contact[] =>
@@ -73,6 +79,14 @@ export const leadingCustomer = (task: Task, text: string): { found: Contact[]; r
   return leading(all, text, namesIn(task, all))
 }
 
+/** The customer whose whole name stands somewhere in the text. */
+export const customerIn = (task: Task, companyId: number): Contact | undefined => {
+  const text = task.text.toLowerCase()
+  return customersOf(task).find(
+    one => (one.companyId ?? companyId) === companyId && text.includes(one.displayName.toLowerCase()),
+  )
+}
+
 /** Asks until one customer is meant. */
 export const chooseCustomer = (task: Task, candidates: readonly Contact[], phrase: string): Contact => {
   const all = customersOf(task)
@@ -83,7 +97,7 @@ export const chooseCustomer = (task: Task, candidates: readonly Contact[], phras
     const [only] = left
     if (only && left.length === 1) return only
     const prompt = only ? `Which “${wanted}” do you mean?` : `I found no customer “${wanted}”. Who is it for?`
-    const offered = only ? left : all
+    const offered = only ? left : similar(all, wanted, nameOf)
     wanted = task
       .ask({
         prompt: prompt.slice(0, 600),

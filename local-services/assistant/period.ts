@@ -21,15 +21,11 @@ const before = (day: string): string => addDays(day, -1)
 /** The last such month that has begun by today, or that of the named year. */
 const namedMonth = (today: string, month: number, year?: string): Period => {
   const thisYear = Number(today.slice(0, 4))
-  const chosen = year ? Number(year) : month >= Number(today.slice(5, 7)) ? thisYear - 1 : thisYear
-  const running = !year && month + 1 === Number(today.slice(5, 7))
-  const from = `${running ? thisYear : chosen}-${String(month + 1).padStart(2, '0')}-01`
+  const latest = month < Number(today.slice(5, 7)) ? thisYear : thisYear - 1
+  const from = `${year ?? latest}-${String(month + 1).padStart(2, '0')}-01`
   const name = MONTHS[month] ?? ''
-  return {
-    name: `in ${name[0]?.toUpperCase()}${name.slice(1)} ${from.slice(0, 4)}`,
-    from,
-    to: before(monthStart(from, -1)),
-  }
+  const shown = `${name[0]?.toUpperCase()}${name.slice(1)} ${from.slice(0, 4)}`
+  return { name: `in ${shown}`, from, to: before(monthStart(from, -1)) }
 }
 
 /** What the words say of time, or null when they say nothing. */
@@ -50,8 +46,12 @@ export const periodIn = (text: string, today: string): Period | null => {
     [/\blast year\b/, { name: 'last year', from: monthStart(year, 12), to: before(year) }],
     [/\b(this year|year to date)\b/, { name: 'this year', from: year, to: today }],
   ]
-  const found = spans.find(([pattern]) => pattern.test(words))
-  if (found) return found[1]
+  // Of two, the one that is named first is asked for; the other is compared with.
+  const [found] = spans
+    .map(([pattern, period]) => ({ at: words.search(pattern), period }))
+    .filter(({ at }) => at >= 0)
+    .sort((left, right) => left.at - right.at)
+  if (found) return found.period
 
   const last = /\b(?:last|past) (\d{1,3}) (day|week|month|year)s?\b/.exec(words)
   if (last) {
@@ -63,13 +63,22 @@ export const periodIn = (text: string, today: string): Period | null => {
       to: today,
     }
   }
-  const month = new RegExp(`\\b(?:in|for|of|during|since) (${MONTHS.join('|')})\\b(?: (20\\d\\d))?`).exec(words)
-  if (month) return namedMonth(today, MONTHS.indexOf(month[1] ?? ''), month[2])
+  const month = new RegExp(`\\b(in|for|of|during|since) (${MONTHS.join('|')})\\b(?: (20\\d\\d))?`).exec(words)
+  if (month) {
+    const found = namedMonth(today, MONTHS.indexOf(month[2] ?? ''), month[3])
+    return month[1] === 'since' ? { ...found, name: found.name.replace('in', 'since'), to: today } : found
+  }
   const named = /\b(?:in|for|of|during) (20\d\d)\b/.exec(words)?.[1]
   return named ? { name: `in ${named}`, from: `${named}-01-01`, to: `${named}-12-31` } : null
 }
 
 export const thisMonth = (today: string): Period => ({ name: 'this month', from: monthStart(today), to: today })
+
+export const thisYear = (today: string): Period => ({
+  name: 'this year',
+  from: `${today.slice(0, 4)}-01-01`,
+  to: today,
+})
 
 export const dayName = (day: string): string =>
   new Date(Date.parse(day) + DAY / 2).toLocaleDateString('en-GB', {

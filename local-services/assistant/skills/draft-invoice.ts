@@ -2,7 +2,7 @@ import { addDays } from '../../business/days.ts'
 import { priceText } from '../../business/money.ts'
 import type { Contact, Variant } from '../../business/records.ts'
 import { Refusal, type SaleInput, saveSale } from '../../business/writes.ts'
-import { corrected, draftReply, lineOf, onSale, readItems } from '../invoice-drafts.ts'
+import { corrected, draftReply, lineOf, onSale, readItems, termsIn, withTerms } from '../invoice-drafts.ts'
 import { chooseCustomer, customersOf, leadingCustomer } from '../names.ts'
 import type { Question, Reply, Skill, Task } from '../skill.ts'
 import { plain, table } from '../writing.ts'
@@ -41,7 +41,8 @@ export const draftInvoice: Skill = {
   async answer(task): Promise<Reply> {
     const { book, account, text } = task
     const said = /\binvoice\b\s*(?:draft\s*)?(?:for|to)?\s*(?:(?:a|my|our|the) customer)?\s*(.*)/is.exec(text)?.[1]
-    const order = (said ?? '').replace(/^[\s:.!]+/, '')
+    const { terms, rest: words } = termsIn(said ?? '')
+    const order = words.replace(/^[\s:.!]+/, '')
     const { found, rest } = await task.step('records', 'Look up the customer', () => leadingCustomer(task, order))
     const phrase = found.length > 0 ? order.slice(0, order.length - rest.length) : (order.split(/[:,\n]/)[0] ?? '')
     const customer = chooseCustomer(task, found, order === '' ? task.ask(whoFor(task)) : phrase.slice(0, 80))
@@ -82,7 +83,8 @@ export const draftInvoice: Skill = {
       remarks: 'Drafted by Vyn AI',
       lines: items.map(lineOf),
     }
-    const wanted = corrected(task, input, task.guidance) ?? input
+    const first = withTerms(input, terms)
+    const wanted = corrected(task, first, task.guidance) ?? first
     try {
       const sale = await task.step(
         'document',

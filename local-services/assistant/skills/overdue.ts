@@ -1,10 +1,31 @@
 import { daysBetween } from '../../business/days.ts'
-import { eachCompany } from '../inquiry.ts'
-import { overdueOf } from '../receivables.ts'
-import type { Skill } from '../skill.ts'
+import type { Contact, Sale } from '../../business/records.ts'
+import { eachCompany, type Inquiry } from '../inquiry.ts'
+import { customerIn } from '../names.ts'
+import { dayName } from '../period.ts'
+import { openSales, overdueOf } from '../receivables.ts'
+import type { Skill, Task } from '../skill.ts'
 import { count, plain, table } from '../writing.ts'
 
 const SHOWN = 10
+
+const ofOne = async (task: Task, customer: Contact, { scope, money }: Inquiry): Promise<string> => {
+  const { book } = task
+  const open = await task.step(
+    'records',
+    'Read what is open',
+    () => openSales(book, scope).filter(one => one.customerId === customer.id),
+    found => [count(found.length, 'open invoice')],
+  )
+  const name = plain(customer.displayName)
+  if (open.length === 0) return `${name} owes us nothing.`
+  const sum = (list: readonly Sale[]) => list.reduce((total, one) => total + one.total - one.paid, 0)
+  const late = sum(open.filter(one => one.dueDate < book.today))
+  const rows = open.slice(0, SHOWN).map(one => [one.key, money(one.total - one.paid), dayName(one.dueDate)])
+  const share = late === sum(open) ? 'All' : money(late)
+  const due = late > 0 ? `${share} of it is past due.` : 'None of it is due yet.'
+  return `${name} owes us **${money(sum(open))}**. ${due}\n\n${table(['Invoice', 'Open', 'Due on'], rows)}`
+}
 
 export const overdue: Skill = {
   slug: 'overdue',
@@ -16,8 +37,11 @@ export const overdue: Skill = {
   fits: text =>
     /\b(overdue|owes?|owed|owing|unpaid|outstanding|debtors?|receivables?|past due|late pay\w*)\b/i.test(text),
   answer: task =>
-    eachCompany(task, async ({ scope, money }) => {
+    eachCompany(task, async inquiry => {
+      const { company, scope, money } = inquiry
       const { book } = task
+      const customer = customerIn(task, company.id)
+      if (customer) return ofOne(task, customer, inquiry)
       const open = await task.step(
         'records',
         'Read the open sales invoices',

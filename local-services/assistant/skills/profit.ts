@@ -10,7 +10,7 @@ export const profit: Skill = {
   prompt: 'What profit did we make last month?',
   needs: ['expense.view', 'all_expense.access', 'expenses'],
   records: 'Expense Claim',
-  fits: text => /\b(profits?|margins?|earn(ed|ings)?|loss)\b/i.test(text),
+  fits: text => /\bhow(’s|'s| is) (the )?business\b|\b(profits?|margins?|earn(ed|ings)?|loss)\b/i.test(text),
   answer: task =>
     eachCompany(task, async ({ period, scope, money }) => {
       const figures = await task.step(

@@ -1,10 +1,29 @@
 import { addDays } from '../../business/days.ts'
 import { figuresOf, quantitiesOf, stockFigures } from '../../business/figures.ts'
-import { eachCompany } from '../inquiry.ts'
-import type { Skill } from '../skill.ts'
+import { quantityOf } from '../../business/money.ts'
+import { eachCompany, type Inquiry } from '../inquiry.ts'
+import { matching } from '../names.ts'
+import type { Skill, Task } from '../skill.ts'
 import { count, plain, table } from '../writing.ts'
 
 const SHOWN = 12
+const HOW_MANY = /\bhow (?:many|much)\s+(.+?)\s+(?:do we have|(?:are|is) (?:there|left|in stock)|in stock)\b/i
+
+/** What is where, of the products that are asked about. */
+const levels = ({ book }: Task, phrase: string, { company, scope }: Inquiry): string | null => {
+  const found = matching(
+    book.products.filter(one => one.companyId === company.id && one.tracksStock && !one.archived),
+    phrase,
+    one => one.name,
+  )
+  if (found.length === 0) return null
+  const places = company.locations.filter(({ id }) => scope.locationIds.includes(id))
+  const rows = found
+    .slice(0, SHOWN)
+    .map(one => [plain(one.name), ...places.map(({ id }) => String(book.stockOf(one, [id]))), one.unit])
+  const total = found.reduce((sum, one) => sum + book.stockOf(one, scope.locationIds), 0)
+  return `We have **${quantityOf(total)}** in stock.\n\n${table(['Product', ...places.map(one => one.name), 'Unit'], rows)}`
+}
 
 export const stock: Skill = {
   slug: 'stock',
@@ -13,10 +32,17 @@ export const stock: Skill = {
   prompt: 'Which stock runs low, and what should we reorder now?',
   needs: ['product.view', 'stock_report.view', 'inventory'],
   records: 'Item',
-  fits: text => /\b(stock|inventory|re-?orders?|restock|run(s|ning)? (low|out)|replenish)\b/i.test(text),
+  fits: text =>
+    HOW_MANY.test(text) || /\b(stock|inventory|re-?orders?|restock|run(s|ning)? (low|out)|replenish)\b/i.test(text),
   answer: task =>
-    eachCompany(task, async ({ scope }) => {
+    eachCompany(task, async inquiry => {
+      const { scope } = inquiry
       const { book } = task
+      const asked = HOW_MANY.exec(task.text)?.[1]
+      if (asked) {
+        const found = await task.step('records', 'Look at the stock', () => levels(task, asked, inquiry))
+        return found ?? `We keep no “${plain(asked)}”.`
+      }
       const state = await task.step(
         'records',
         'Compare the stock with the reorder levels',

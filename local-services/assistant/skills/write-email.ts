@@ -14,12 +14,14 @@ interface Letter {
   text: string
 }
 
-const signed = ({ account, companies }: Task, customer: Contact, ...paragraphs: string[]): string =>
-  [
+const signed = ({ account, companies }: Task, customer: Contact, ...paragraphs: string[]): string => {
+  const company = companies.find(({ id }) => id === customer.companyId) ?? companies[0]
+  return [
     `Dear ${plain(customer.displayName)},`,
     ...paragraphs,
-    `Kind regards\n${plain(account.fullName)}\n${plain(companies[0]?.name ?? '')}`,
+    `Kind regards\n${plain(account.fullName)}\n${plain(company?.name ?? '')}`,
   ].join('\n\n')
+}
 
 const reminder = (task: Task, customer: Contact): Letter | null => {
   const { book, account, companies } = task
@@ -82,10 +84,15 @@ export const writeEmail: Skill = {
   needs: ['customer.view', 'customers'],
   records: 'Customer',
   fits: text =>
-    /\b(write|draft|compose|prepare|send)\b.*\b(e-?mails?|letters?|reminders?|notes?)\b|\bremind\b/i.test(text),
+    /\b(write|draft|compose|prepare|send)\b.*\b(e-?mails?|letters?|reminders?|notes?)\b|\bremind\b|^\s*(please )?e-?mail\s/i.test(
+      text,
+    ),
   async answer(task): Promise<Reply> {
     const { text } = task
-    const order = /\b(?:to|for|remind)\s+(?:(?:a|my|our|the) customer)?\s*(.*)/is.exec(text)?.[1] ?? ''
+    const order =
+      /(?:\b(?:to|for|remind)|^\s*(?:please )?e-?mail)\s+(?:to\s+)?(?:(?:a|my|our|the) customer)?\s*(.*)/is.exec(
+        text,
+      )?.[1] ?? ''
     const end = 'Nothing has been sent.'
     if (/^(each|all|every\w*|them|those)\b/i.test(order)) {
       const { companies, account, book } = task
@@ -106,8 +113,10 @@ export const writeEmail: Skill = {
     const phrase =
       found.length > 0 ? order.slice(0, order.length - rest.length) : (order.split(/\babout\b|[:,]/)[0] ?? '')
     const customer = chooseCustomer(task, found, phrase.trim().slice(0, 80) || 'customer')
-    const said = /\b(?:about|regarding|concerning|that|saying|to say)\b\s*(.+)/is.exec(rest)?.[1] ?? ''
-    const owed = /\b(remind\w*|overdue|unpaid|pay\w*|owes?|invoices?|chase)\b/i.test(text)
+    const said =
+      /\b(?:about|regarding|concerning|that|saying|to say)\b\s*(.+)/is.exec(rest)?.[1] ??
+      (/\bthank/i.test(text) ? THANKS : '')
+    const owed = said !== THANKS && /\b(remind\w*|overdue|unpaid|pay\w*|owes?|invoices?|chase)\b/i.test(text)
     const topic =
       owed || said !== ''
         ? said
