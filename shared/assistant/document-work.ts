@@ -11,7 +11,7 @@ import {
   UUID_PATTERN,
   z,
 } from '../checks.ts'
-import { accept, date, uuid } from './fields.ts'
+import { accept, type Described, date, later, uuid } from './fields.ts'
 
 export const VYN_AI_DOCUMENT_WORK_LIMIT = 200
 export const VYN_AI_FEEDBACK_MAX_LENGTH = 8_000
@@ -19,51 +19,57 @@ const MAX_COMPLETIONS = 50
 
 const doctypes = ['Sales Invoice', 'Purchase Invoice', 'Delivery Note', 'Payment Entry', 'Journal Entry'] as const
 
-const workDocument = z.object({
-  provider: z.literal('erpnext'),
-  doctype: z.enum(doctypes),
-  name: exactLine(140),
-  company: exactLine(140),
-  modified: exactLine(80)
-    .regex(/^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}:\d{2}/)
-    .pipe(date),
-})
+const workDocument = later(() =>
+  z.object({
+    provider: z.literal('erpnext'),
+    doctype: z.enum(doctypes),
+    name: exactLine(140),
+    company: exactLine(140),
+    modified: exactLine(80)
+      .regex(/^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}:\d{2}/)
+      .pipe(date),
+  }),
+)
 
 /** The documents of one turn. */
-const documentWork = z
-  .object({
-    iteration_id: uuid,
-    state: z.enum(['pending_approval', 'in_progress', 'completed', 'rejected', 'stale']),
-    summary: exactLine(2_000),
-    documents: z.array(workDocument).max(VYN_AI_DOCUMENT_WORK_LIMIT),
-    can_give_feedback: z.boolean(),
-  })
-  .refine(({ state, documents }) => state !== 'completed' || documents.length > 0)
-  .refine(({ state, can_give_feedback }) => state === 'completed' || !can_give_feedback)
-  .refine(({ documents }) => allDifferent(documents.map(({ doctype, name }) => `${doctype} ${name}`)))
+const documentWork = later(() =>
+  z
+    .object({
+      iteration_id: uuid,
+      state: z.enum(['pending_approval', 'in_progress', 'completed', 'rejected', 'stale']),
+      summary: exactLine(2_000),
+      documents: z.array(workDocument()).max(VYN_AI_DOCUMENT_WORK_LIMIT),
+      can_give_feedback: z.boolean(),
+    })
+    .refine(({ state, documents }) => state !== 'completed' || documents.length > 0)
+    .refine(({ state, can_give_feedback }) => state === 'completed' || !can_give_feedback)
+    .refine(({ documents }) => allDifferent(documents.map(({ doctype, name }) => `${doctype} ${name}`))),
+)
 
 /** A place in the list of completed work: a whole number that may be larger than the language's own. */
 const CURSOR = /^(0|[1-9]\d{0,18})$/
-const cursor = z.string().regex(CURSOR)
+const cursor = later(() => z.string().regex(CURSOR))
 
-const completions = z
-  .object({
-    completions: z
-      .array(
-        z.object({
-          chat_id: positiveId,
-          cursor,
-          document_work: documentWork.refine(({ state }) => state === 'completed'),
-        }),
-      )
-      .max(MAX_COMPLETIONS),
-    next_cursor: cursor.nullable(),
-  })
-  .refine(({ completions, next_cursor }) => next_cursor === null || completions.at(-1)?.cursor === next_cursor)
+const completions = later(() =>
+  z
+    .object({
+      completions: z
+        .array(
+          z.object({
+            chat_id: positiveId,
+            cursor: cursor(),
+            document_work: documentWork().refine(({ state }) => state === 'completed'),
+          }),
+        )
+        .max(MAX_COMPLETIONS),
+      next_cursor: cursor().nullable(),
+    })
+    .refine(({ completions, next_cursor }) => next_cursor === null || completions.at(-1)?.cursor === next_cursor),
+)
 
-export type VynAiWorkDocument = z.output<typeof workDocument>
-export type VynAiDocumentWork = z.output<typeof documentWork>
-export type VynAiDocumentCompletions = z.output<typeof completions>
+export type VynAiWorkDocument = Described<typeof workDocument>
+export type VynAiDocumentWork = Described<typeof documentWork>
+export type VynAiDocumentCompletions = Described<typeof completions>
 
 export interface VynAiDocumentTarget {
   chatId: number
@@ -80,11 +86,11 @@ export const documentWorkUuid = (value: unknown): value is string =>
   typeof value === 'string' && UUID_PATTERN.test(value)
 export const documentWorkCursor = (value: unknown): value is string => typeof value === 'string' && CURSOR.test(value)
 
-export const normalizeVynAiDocumentWork = (value: unknown): VynAiDocumentWork | null => accept(documentWork, value)
+export const normalizeVynAiDocumentWork = (value: unknown): VynAiDocumentWork | null => accept(documentWork(), value)
 
 /** Null unless every cursor rises from the one that was asked after. */
 export const normalizeVynAiDocumentCompletions = (value: unknown, after: string): VynAiDocumentCompletions | null => {
-  const page = documentWorkCursor(after) ? accept(completions, value) : null
+  const page = documentWorkCursor(after) ? accept(completions(), value) : null
   if (!page) return null
   const cursors = [after, ...page.completions.map(completion => completion.cursor)].map(BigInt)
   return cursors.every((one, at) => at === 0 || one > (cursors[at - 1] ?? one)) ? page : null

@@ -4,6 +4,15 @@
 
 import { compact, dateTimeMs, UUID_PATTERN, z } from '../checks.ts'
 
+/** Describes a record when the first one comes: describing them all would hold up the start of the application. */
+export const later = <T>(describe: () => T): (() => T) => {
+  let described: T | undefined
+  return () => (described ??= describe())
+}
+
+/** What is read of such a record. */
+export type Described<T extends () => z.ZodType> = z.output<ReturnType<T>>
+
 /** Kept as it was sent, blanks and all. */
 export const text = (maximum: number) => z.string().min(1).max(maximum)
 export const textOrNothing = (maximum: number) => z.string().max(maximum)

@@ -1,7 +1,7 @@
 import { compact, fields, positiveId, z } from '../checks.ts'
 import { normalizeVynAiActivitySnapshot, type VynAiActivitySnapshot } from './activity.ts'
 import { normalizeVynAiDocumentWork, type VynAiDocumentWork } from './document-work.ts'
-import { accept, acceptEach, count, dateOrNull, textOrNothing } from './fields.ts'
+import { accept, acceptEach, count, type Described, dateOrNull, later, textOrNothing } from './fields.ts'
 import { normalizeVynAiAttachment, type VynAiAttachment } from './files.ts'
 import { normalizeVynAiMessageJob, type VynAiMessageJob } from './jobs.ts'
 import { MAX_MESSAGE_ATTACHMENTS } from './limits.ts'
@@ -17,30 +17,34 @@ import { normalizeVynAiQuestion, type VynAiQuestion } from './questions.ts'
 import { normalizeVynAiReferences, type VynAiReference } from './references.ts'
 import { normalizeVynAiSpeech, type VynAiSpeech } from './speech.ts'
 
-const role = z
-  .string()
-  .max(40)
-  .trim()
-  .toLowerCase()
-  .transform(name => (name === 'user' ? 'owner' : name))
-  .pipe(z.enum(['owner', 'system', 'vyn']))
-  .catch('vyn')
+const role = later(() =>
+  z
+    .string()
+    .max(40)
+    .trim()
+    .toLowerCase()
+    .transform(name => (name === 'user' ? 'owner' : name))
+    .pipe(z.enum(['owner', 'system', 'vyn']))
+    .catch('vyn'),
+)
 
 /** What the reply is billed with. */
-const usage = z.object({ total_tokens: count, token_unit: z.literal('vyn_ai_tokens') })
+const usage = later(() => z.object({ total_tokens: count, token_unit: z.literal('vyn_ai_tokens') }))
 
-const common = z.object({
-  id: positiveId,
-  role,
-  body: textOrNothing(100_000).catch(''),
-  requires_owner_action: z.boolean().catch(false),
-  created_at: dateOrNull,
-  superseded_at: dateOrNull,
-})
+const common = later(() =>
+  z.object({
+    id: positiveId,
+    role: role(),
+    body: textOrNothing(100_000).catch(''),
+    requires_owner_action: z.boolean().catch(false),
+    created_at: dateOrNull,
+    superseded_at: dateOrNull,
+  }),
+)
 
 export interface VynAiMessage {
   id: number
-  role: z.output<typeof role>
+  role: Described<typeof role>
   /** A marker of the service from which a turn resumes. Nobody is shown it. */
   internal?: true
   failure?: VynAiMessageFailure
@@ -54,7 +58,7 @@ export interface VynAiMessage {
   /** Since when another attempt has taken its place. */
   superseded_at?: string
   speech?: VynAiSpeech
-  usage?: z.output<typeof usage>
+  usage?: Described<typeof usage>
   question?: VynAiQuestion
   job?: VynAiMessageJob
   document_work?: VynAiDocumentWork
@@ -71,7 +75,7 @@ const unlessEmpty = <T>(list: T[]): T[] | undefined => (list.length > 0 ? list :
 
 /** Null only without an id. What belongs to another role than the message's is not read. */
 export const normalizeMessage = (value: unknown): VynAiMessage | null => {
-  const found = accept(common, value)
+  const found = accept(common(), value)
   if (!found) return null
   const sent = fields(value)
   const internal = found.role === 'system' && sent.resume !== undefined && sent.resume !== null
@@ -93,7 +97,7 @@ export const normalizeMessage = (value: unknown): VynAiMessage | null => {
     references: unlessEmpty(found.role === 'owner' ? normalizeVynAiReferences(sent.references) : []),
     superseded_at: found.superseded_at ?? undefined,
     speech: when(isReply, normalizeVynAiSpeech, sent.speech),
-    usage: when(isReply, value => accept(usage, value), sent.usage),
+    usage: when(isReply, value => accept(usage(), value), sent.usage),
     question: when(isReply, normalizeVynAiQuestion, sent.question),
     job: when(isReply, normalizeVynAiMessageJob, sent.job),
     document_work: when(isReply && !found.superseded_at, normalizeVynAiDocumentWork, sent.document_work),

@@ -2,7 +2,16 @@
 // doesn't know fall back to a general one, so that the service may learn new ones first.
 
 import { dateTimeMs, z } from '../checks.ts'
-import { accept, acceptEach, count, optional, record, withoutHiddenCharacters } from './fields.ts'
+import {
+  accept,
+  acceptEach,
+  count,
+  type Described,
+  later,
+  optional,
+  record,
+  withoutHiddenCharacters,
+} from './fields.ts'
 
 export const VYN_AI_FAILURE_CODES = [
   'correction_gate',
@@ -89,82 +98,98 @@ const notice = (maximum: number) =>
     )
     .min(1)
 
-const noticeDate = notice(80)
-  .refine(value => !Number.isNaN(dateTimeMs(value)))
-  .nullable()
+const noticeDate = later(() =>
+  notice(80)
+    .refine(value => !Number.isNaN(dateTimeMs(value)))
+    .nullable(),
+)
 
-const involvedDocument = record({
-  doctype: notice(140),
-  name: notice(140),
-  docstatus: optional(z.literal([0, 1, 2])),
-})
+const involvedDocument = later(() =>
+  record({
+    doctype: notice(140),
+    name: notice(140),
+    docstatus: optional(z.literal([0, 1, 2])),
+  }),
+)
 
-const approval = record({
-  iteration_id: optional(notice(120)),
-  approvers: z
-    .array(z.unknown())
-    .catch([])
-    .transform(names => acceptEach(names, name => accept(notice(120), name)).slice(0, 10)),
-})
+const approver = later(() => notice(120))
 
-const nextAction = z
-  .object({
-    kind: z.enum(VYN_AI_NEXT_ACTION_KINDS).catch('error'),
-    text: notice(300),
-    approval: approval.catch({ approvers: [] }),
-    permission: optional(z.object({ doctype: notice(140), perm: notice(40), user: notice(320) })),
-  })
-  .transform(({ kind, text, approval, permission }) => ({
-    kind,
-    text,
-    ...(kind === 'approval' && { approval }),
-    ...(kind === 'permission' && permission && { permission }),
-  }))
+const approval = later(() =>
+  record({
+    iteration_id: optional(notice(120)),
+    approvers: z
+      .array(z.unknown())
+      .catch([])
+      .transform(names => acceptEach(names, name => accept(approver(), name)).slice(0, 10)),
+  }),
+)
 
-const failure = record({
-  schema_version: z.literal(1).catch(1),
-  code: z.enum(VYN_AI_FAILURE_CODES).catch('unspecified'),
-  category: z.enum(VYN_AI_FAILURE_CATEGORIES).catch('system'),
-  step_label: notice(120).catch(''),
-  public_reason: notice(300).catch(''),
-  /** What the workspace itself said. */
-  native_message: optional(notice(160)),
-  documents: z
-    .array(z.unknown())
-    .catch([])
-    .transform(documents => acceptEach(documents.slice(0, 5), document => accept(involvedDocument, document))),
-  confirmed_state: notice(200).catch(''),
-  next_action: nextAction.nullable().catch(null),
-  attempt: count.catch(1),
-}).refine(({ step_label, public_reason }) => step_label !== '' || public_reason !== '')
+const nextAction = later(() =>
+  z
+    .object({
+      kind: z.enum(VYN_AI_NEXT_ACTION_KINDS).catch('error'),
+      text: notice(300),
+      approval: approval().catch({ approvers: [] }),
+      permission: optional(z.object({ doctype: notice(140), perm: notice(40), user: notice(320) })),
+    })
+    .transform(({ kind, text, approval, permission }) => ({
+      kind,
+      text,
+      ...(kind === 'approval' && { approval }),
+      ...(kind === 'permission' && permission && { permission }),
+    })),
+)
+
+const failure = later(() =>
+  record({
+    schema_version: z.literal(1).catch(1),
+    code: z.enum(VYN_AI_FAILURE_CODES).catch('unspecified'),
+    category: z.enum(VYN_AI_FAILURE_CATEGORIES).catch('system'),
+    step_label: notice(120).catch(''),
+    public_reason: notice(300).catch(''),
+    /** What the workspace itself said. */
+    native_message: optional(notice(160)),
+    documents: z
+      .array(z.unknown())
+      .catch([])
+      .transform(documents => acceptEach(documents.slice(0, 5), document => accept(involvedDocument(), document))),
+    confirmed_state: notice(200).catch(''),
+    next_action: nextAction().nullable().catch(null),
+    attempt: count.catch(1),
+  }).refine(({ step_label, public_reason }) => step_label !== '' || public_reason !== ''),
+)
 
 const isTerminal = (code: string) => VYN_AI_ADMISSION_TERMINAL_CODES.some(terminal => terminal === code)
 
-const admission = z
-  .object({
-    code: z.string().transform(code => VYN_AI_ADMISSION_CODES.find(known => known === code) ?? null),
-    category: notice(48).catch('unspecified'),
-    terminal: optional(z.boolean()),
-    retry_at: optional(noticeDate),
-  })
-  .transform(({ code, category, terminal, retry_at }) => ({
-    code: code ?? ('chat_unavailable' as const),
-    category,
-    terminal: code === null || (terminal ?? isTerminal(code)),
-    ...(retry_at !== undefined && { retry_at }),
-  }))
+const admission = later(() =>
+  z
+    .object({
+      code: z.string().transform(code => VYN_AI_ADMISSION_CODES.find(known => known === code) ?? null),
+      category: notice(48).catch('unspecified'),
+      terminal: optional(z.boolean()),
+      retry_at: optional(noticeDate()),
+    })
+    .transform(({ code, category, terminal, retry_at }) => ({
+      code: code ?? ('chat_unavailable' as const),
+      category,
+      terminal: code === null || (terminal ?? isTerminal(code)),
+      ...(retry_at !== undefined && { retry_at }),
+    })),
+)
 
-const recovery = record({
-  code: z.string().pipe(z.enum(VYN_AI_RECOVERY_CODES).catch('interrupted')),
-  detail: optional(notice(300)),
-  occurred_at: noticeDate.catch(null),
-})
+const recovery = later(() =>
+  record({
+    code: z.string().pipe(z.enum(VYN_AI_RECOVERY_CODES).catch('interrupted')),
+    detail: optional(notice(300)),
+    occurred_at: noticeDate().catch(null),
+  }),
+)
 
-export type VynAiNextAction = z.output<typeof nextAction>
-export type VynAiMessageFailure = z.output<typeof failure>
-export type VynAiAdmissionNotice = z.output<typeof admission>
-export type VynAiRecoveryNotice = z.output<typeof recovery>
+export type VynAiNextAction = Described<typeof nextAction>
+export type VynAiMessageFailure = Described<typeof failure>
+export type VynAiAdmissionNotice = Described<typeof admission>
+export type VynAiRecoveryNotice = Described<typeof recovery>
 
-export const normalizeVynAiMessageFailure = (value: unknown): VynAiMessageFailure | null => accept(failure, value)
-export const normalizeVynAiAdmissionNotice = (value: unknown): VynAiAdmissionNotice | null => accept(admission, value)
-export const normalizeVynAiRecoveryNotice = (value: unknown): VynAiRecoveryNotice | null => accept(recovery, value)
+export const normalizeVynAiMessageFailure = (value: unknown): VynAiMessageFailure | null => accept(failure(), value)
+export const normalizeVynAiAdmissionNotice = (value: unknown): VynAiAdmissionNotice | null => accept(admission(), value)
+export const normalizeVynAiRecoveryNotice = (value: unknown): VynAiRecoveryNotice | null => accept(recovery(), value)

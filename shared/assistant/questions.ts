@@ -1,5 +1,5 @@
 import { z } from '../checks.ts'
-import { accept, record, trimmedText } from './fields.ts'
+import { accept, type Described, later, record, trimmedText } from './fields.ts'
 
 const MAX_QUESTION_OPTIONS = 8
 
@@ -11,17 +11,19 @@ const remark = (maximum: number) =>
     .nullish()
     .transform(value => value?.trim() || undefined)
 
-const option = record({ label: trimmedText(120), description: remark(240) })
+const option = later(() => record({ label: trimmedText(120), description: remark(240) }))
 
 /** What a reply asks the owner, with answers to choose from. */
-const question = record({
-  prompt: trimmedText(600),
-  options: z.array(option).min(1).max(MAX_QUESTION_OPTIONS),
-  allow_custom: z.boolean().default(false),
-  multi_select: z.boolean().default(false),
-  custom_placeholder: remark(160),
-})
+const question = later(() =>
+  record({
+    prompt: trimmedText(600),
+    options: z.array(option()).min(1).max(MAX_QUESTION_OPTIONS),
+    allow_custom: z.boolean().default(false),
+    multi_select: z.boolean().default(false),
+    custom_placeholder: remark(160),
+  }),
+)
 
-export type VynAiQuestion = z.output<typeof question>
+export type VynAiQuestion = Described<typeof question>
 
-export const normalizeVynAiQuestion = (value: unknown): VynAiQuestion | null => accept(question, value)
+export const normalizeVynAiQuestion = (value: unknown): VynAiQuestion | null => accept(question(), value)

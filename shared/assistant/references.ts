@@ -1,20 +1,22 @@
 // Files and folders of the workspace that a message refers to.
 
 import { line, z } from '../checks.ts'
-import { accept } from './fields.ts'
+import { accept, type Described, later } from './fields.ts'
 import { VYN_AI_MAX_REFERENCES } from './limits.ts'
 
-const reference = z.object({
-  kind: z.enum(['file', 'folder']),
-  source: z.enum(['enterprise', 'vyn_pos']),
-  id: line(255).trim(),
-  path: line(1_024).trim(),
-  name: line(255).trim(),
-})
+const reference = later(() =>
+  z.object({
+    kind: z.enum(['file', 'folder']),
+    source: z.enum(['enterprise', 'vyn_pos']),
+    id: line(255).trim(),
+    path: line(1_024).trim(),
+    name: line(255).trim(),
+  }),
+)
 
-export type VynAiReference = z.output<typeof reference>
+export type VynAiReference = Described<typeof reference>
 
-export const normalizeVynAiReference = (value: unknown): VynAiReference | null => accept(reference, value)
+export const normalizeVynAiReference = (value: unknown): VynAiReference | null => accept(reference(), value)
 
 /** The first 20 good ones; of the same file or folder only the first. */
 export const normalizeVynAiReferences = (values: unknown): VynAiReference[] => {

@@ -7,7 +7,7 @@ import {
   type VynAiActivitySnapshot,
   type VynAiObservedActivity,
 } from './activity.ts'
-import { accept, anything, hasHiddenCharacters, text, uuid } from './fields.ts'
+import { accept, anything, type Described, hasHiddenCharacters, later, text, uuid } from './fields.ts'
 
 /** How far the sender's clock may be off. */
 export const STREAM_CLOCK_TOLERANCE_MS = 60_000
@@ -15,44 +15,46 @@ const MAX_LIFE_MS = 15_000
 const MAX_SEQUENCE = 4_096
 const MAX_TEXT = 4_096
 
-const frame = z
-  .object({
-    schema_version: z.literal(1),
-    type: z.literal('stream'),
-    chat_id: positiveId,
-    conversation_id: positiveId,
-    task_id: positiveId,
-    business_id: positiveId,
-    owner_user_id: positiveId,
-    /** The message that the reply answers. */
-    owner_message_id: positiveId,
-    /** When the service took the turn up. */
-    claimed_at: text(80),
-    /** The chat's version on which the stream rests. */
-    anchor_version: positiveId,
-    stream_id: uuid,
-    sequence: positiveId.max(MAX_SEQUENCE),
-    kind: z.enum(['answer_delta', 'process_summary_delta', 'reset', 'end']),
-    text: z
-      .string()
-      .max(MAX_TEXT)
-      .refine(value => !hasHiddenCharacters(value) && new TextEncoder().encode(value).length <= MAX_TEXT),
-    occurred_at: text(80),
-    expires_at: text(80),
-    activity: anything,
-    activity_snapshot: anything,
-  })
-  .refine(({ chat_id, conversation_id, task_id }) => conversation_id === chat_id && task_id === chat_id)
-  .refine(({ kind, text }) => (kind === 'reset' || kind === 'end') === (text === ''))
+const frame = later(() =>
+  z
+    .object({
+      schema_version: z.literal(1),
+      type: z.literal('stream'),
+      chat_id: positiveId,
+      conversation_id: positiveId,
+      task_id: positiveId,
+      business_id: positiveId,
+      owner_user_id: positiveId,
+      /** The message that the reply answers. */
+      owner_message_id: positiveId,
+      /** When the service took the turn up. */
+      claimed_at: text(80),
+      /** The chat's version on which the stream rests. */
+      anchor_version: positiveId,
+      stream_id: uuid,
+      sequence: positiveId.max(MAX_SEQUENCE),
+      kind: z.enum(['answer_delta', 'process_summary_delta', 'reset', 'end']),
+      text: z
+        .string()
+        .max(MAX_TEXT)
+        .refine(value => !hasHiddenCharacters(value) && new TextEncoder().encode(value).length <= MAX_TEXT),
+      occurred_at: text(80),
+      expires_at: text(80),
+      activity: anything,
+      activity_snapshot: anything,
+    })
+    .refine(({ chat_id, conversation_id, task_id }) => conversation_id === chat_id && task_id === chat_id)
+    .refine(({ kind, text }) => (kind === 'reset' || kind === 'end') === (text === '')),
+)
 
-export type VynAiStreamEvent = Omit<z.output<typeof frame>, 'activity' | 'activity_snapshot'> & {
+export type VynAiStreamEvent = Omit<Described<typeof frame>, 'activity' | 'activity_snapshot'> & {
   activity?: VynAiObservedActivity
   activity_snapshot?: VynAiActivitySnapshot
 }
 
 /** The frame when it is sound and fresh, else null. Steps that don't fit it are left out. */
 export const normalizeVynAiStreamEvent = (value: unknown, now = Date.now()): VynAiStreamEvent | null => {
-  const found = accept(frame, value)
+  const found = accept(frame(), value)
   if (!found) return null
   const claimed = dateTimeMs(found.claimed_at)
   const occurred = dateTimeMs(found.occurred_at)
