@@ -313,11 +313,11 @@ it('schedules and carries out deletions at the POS service', async () => {
   const broker = new SessionBroker({ auth, api, realtime, dashboardCache, clock, log, liveWindow: () => null })
   registerAccountDeletion(requests, broker, { auth, config: config(), http, clock })
 
-  const signIn = async (username: string) => {
-    const adopt = await broker.readyForSignIn()
-    const outcome = await auth.login({ provider: 'vyn', username, password: services.password })
-    if (outcome.kind === 'authenticated') await adopt(outcome.session)
-  }
+  const signIn = (username: string) =>
+    broker.signIn(async adopt => {
+      const outcome = await auth.login({ provider: 'vyn', username, password: services.password })
+      if (outcome.kind === 'authenticated') await adopt(outcome.session)
+    })
   const submit = ({ workflowId, policy }: AccountDeletionWorkflow): Promise<AccountDeletionResult> =>
     ask('accountDeletionSubmit', { workflowId, confirmation: policy.capabilities.confirmationPhrase })
 

@@ -64,6 +64,32 @@ describe('restoring', () => {
   })
 })
 
+describe('restoring in the background', () => {
+  it('comes after a sign-in that runs, which a page need not wait for', async () => {
+    const { auth, broker, signIn } = scriptedSession()
+    auth.file = auth.issue('erpnext', 'old')
+    const answer = holdBack(auth, 'signIn')
+    const signedIn = signIn(auth.issue('erpnext', 'ada'))
+    const restored = broker.restoreInBackground()
+    await quiet()
+    expect(await broker.restore()).toBeNull()
+    await answer()
+    await signedIn
+    expect((await restored)?.user.id).toBe('ada')
+    expect(auth.calls).toEqual(['signIn'])
+    expect(auth.file).toBe(broker.active)
+  })
+
+  it('tells the screens', async () => {
+    const { auth, broker, said } = scriptedSession()
+    expect(await broker.restoreInBackground()).toBeNull()
+    expect(said).toEqual([])
+    auth.file = auth.issue('vyn', 'ada')
+    await broker.restoreInBackground()
+    expect(said).toEqual(['orvanta:session:updated'])
+  })
+})
+
 describe('two sign-ins side by side', () => {
   const start = async () => {
     const parts = scriptedSession()

@@ -32,6 +32,9 @@ export interface BrokerServices {
   log: Log
 }
 
+/** Makes a new session the active one. */
+export type Adopt = (session: DesktopSession) => Promise<RendererSession>
+
 const SHORTEST_WAIT = 1_000
 const LONGEST_WAIT = 24 * 60 * 60_000
 export const VYN_RETRY_DELAY = 60_000
@@ -55,6 +58,7 @@ export class SessionBroker {
   private session: DesktopSession | null = null
   private sessionGeneration = 0
   private restoration: Promise<RendererSession | null> | null = null
+  private readonly signIns = new Set<Promise<unknown>>()
   private renewal: { expected: DesktopSession; promise: Promise<DesktopSession> } | null = null
   private stopRenewalTimer: Stop | null = null
   /** The sign-outs and expiries that still clean up. */
@@ -84,29 +88,37 @@ export class SessionBroker {
   // --- Signing in ---
 
   /**
-   * Waits until nothing else is at work on the stored session. What it answers makes the session of the sign-in that
-   * follows the active one, unless a sign-out or an expiry came before it was there.
+   * Runs a sign-in once nothing else is at work on the stored session. `adopt` makes the new session the active one,
+   * unless a sign-out or an expiry came before it was there.
    */
-  async readyForSignIn(): Promise<(session: DesktopSession) => Promise<RendererSession>> {
+  async signIn<T>(authenticate: (adopt: Adopt) => Promise<T>): Promise<T> {
     while (this.restoration || this.ending) {
       await settled(this.restoration)
       await settled(this.ending)
     }
     const { endings } = this
-    return async session => {
-      if (this.endings !== endings) {
-        await this.discard(session)
-        throw new SessionEndedError()
-      }
-      const previous = this.session
-      const answer = this.activate(session)
-      // Two sign-ins ran side by side. The later one counts, whichever of them was the last to write the file.
-      // A workspace that knows the device already gives its record a new token, which must live.
-      const sameRecord =
-        previous && sameEnterpriseIdentity(previous, session) && previous.deviceRecord === session.deviceRecord
-      if (previous && !sameRecord) void this.discard(previous)
-      return answer
+    const signIn = authenticate(session => this.adopt(session, endings))
+    this.signIns.add(signIn)
+    try {
+      return await signIn
+    } finally {
+      this.signIns.delete(signIn)
     }
+  }
+
+  private async adopt(session: DesktopSession, endings: number): Promise<RendererSession> {
+    if (this.endings !== endings) {
+      await this.discard(session)
+      throw new SessionEndedError()
+    }
+    const previous = this.session
+    const answer = this.activate(session)
+    // Two sign-ins ran side by side. The later one counts, whichever of them was the last to write the file.
+    // A workspace that knows the device already gives its record a new token, which must live.
+    const sameRecord =
+      previous && sameEnterpriseIdentity(previous, session) && previous.deviceRecord === session.deviceRecord
+    if (previous && !sameRecord) void this.discard(previous)
+    return answer
   }
 
   /** Revokes a session that was made but must not be used, and leaves the active one stored. Never rejects. */
@@ -130,14 +142,25 @@ export class SessionBroker {
     return toRendererSession(session)
   }
 
+  /** For a page, which gets nothing while a sign-in runs: both would renew and store what they found. */
   restore(): Promise<RendererSession | null> {
     if (this.session) return Promise.resolve(toRendererSession(this.session))
+    if (this.signIns.size > 0) return Promise.resolve(null)
     if (this.restoration) return this.restoration
     const restoration = this.restoreStored().finally(() => {
       if (this.restoration === restoration) this.restoration = null
     })
     this.restoration = restoration
     return restoration
+  }
+
+  /** For work without a page. It comes after a running sign-in, and a page that shows nobody signed in is told. */
+  async restoreInBackground(): Promise<RendererSession | null> {
+    while (this.signIns.size > 0) await Promise.allSettled(this.signIns)
+    const signedIn = this.session !== null
+    const restored = await this.restore()
+    if (!signedIn && this.session) this.tellScreens(this.session)
+    return restored
   }
 
   private async restoreStored(): Promise<RendererSession | null> {

@@ -101,8 +101,8 @@ it.each([
   expect(await second.ask('sessionRestore')).toEqual(session)
   const { token } = second.access.currentSession() ?? {}
   for (let left = due; left > 0; left -= DAY) await second.pass(Math.min(left, DAY))
-  await expect.poll(() => second.events).toContain('sessionUpdated')
-  expect(second.access.currentSession()?.token).not.toBe(token)
+  await expect.poll(() => second.access.currentSession()?.token).not.toBe(token)
+  expect(second.events).toContain('sessionUpdated')
 
   const third = await start()
   expect(await third.ask('sessionRestore')).toEqual(session)

@@ -43,20 +43,19 @@ export const registerSignIn = (requests: Requests, broker: SessionBroker, { auth
     enabled(QR_AUTH_PROVIDERS)({ provider: 'qr' })
     return fields(input).handle
   }
-  const signIn = async (authenticate: () => Promise<DesktopSession>): Promise<RendererSession> => {
-    const adopt = await broker.readyForSignIn()
-    return adopt(await authenticate())
-  }
+  const signIn = (authenticate: () => Promise<DesktopSession>): Promise<RendererSession> =>
+    broker.signIn(async adopt => adopt(await authenticate()))
 
   requests.handle('sessionRestore', noInput, () => broker.restore())
   requests.handle('sessionLogout', noInput, () => broker.logout())
 
-  requests.handle('sessionLogin', enabled(PASSWORD_AUTH_PROVIDERS), async input => {
-    const adopt = await broker.readyForSignIn()
-    const outcome = await auth.login(input)
-    if (outcome.kind === 'two_factor') return outcome
-    return { kind: outcome.kind, session: await adopt(outcome.session) }
-  })
+  requests.handle('sessionLogin', enabled(PASSWORD_AUTH_PROVIDERS), input =>
+    broker.signIn(async adopt => {
+      const outcome = await auth.login(input)
+      if (outcome.kind === 'two_factor') return outcome
+      return { kind: outcome.kind, session: await adopt(outcome.session) }
+    }),
+  )
   requests.handle('sessionTwoFactorVerify', unread, input => signIn(() => auth.verifyTwoFactor(input)))
   requests.handle('sessionTwoFactorResend', unread, input => auth.resendTwoFactor(input))
   requests.handle('sessionTwoFactorCancel', unread, handle => auth.cancelTwoFactor(handle))

@@ -47,7 +47,7 @@ export const registerIpc = (requests: Requests, services: IpcServices): VynAiAcc
     vynAi,
     withVynAiSession: operation => proofs.withVynAiSession(operation),
     currentSession: () => broker.active,
-    restoreSession: () => broker.restore(),
+    restoreSession: () => broker.restoreInBackground(),
     onSessionChanged: listener => broker.observe(listener),
     keepRealtimeInBackground: (enabled, owner) => realtime.keepInBackground(enabled, owner),
   }

@@ -208,9 +208,6 @@ export const scriptedSession = () => {
   const broker = new SessionBroker(services)
   const proofs = new AssistantProofUpkeep(broker, services)
   const binding = new RealtimeBinding(broker, services)
-  const signIn = async (session: DesktopSession) => {
-    const adopt = await broker.readyForSignIn()
-    return adopt(await auth.signIn(session))
-  }
+  const signIn = (session: DesktopSession) => broker.signIn(async adopt => adopt(await auth.signIn(session)))
   return { auth, binding, bound, broker, clock, logged, proofs, refusals, said, signIn }
 }
