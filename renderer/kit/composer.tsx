@@ -1,5 +1,5 @@
 import { ArrowLeft } from 'lucide-react'
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useId, useLayoutEffect } from 'react'
 import { classes } from './classes.ts'
 import styles from './composer.module.css'
 import { IconButton } from './icon-button.tsx'
@@ -32,12 +32,22 @@ export const ComposerToolbar = ({
 )
 
 /** `busy` lets nothing be changed while the record is on its way to the server. */
-export const ComposerColumns = ({ busy, side, children }: { busy: boolean; side: ReactNode; children: ReactNode }) => (
-  <div className={styles.columns} inert={busy}>
-    <div className={styles.column}>{children}</div>
-    <div className={styles.column}>{side}</div>
-  </div>
-)
+export const ComposerColumns = ({ busy, side, children }: { busy: boolean; side: ReactNode; children: ReactNode }) => {
+  useLayoutEffect(() => {
+    const focused = busy && document.activeElement
+    // When the server refuses it, writing goes on where it was.
+    return () => {
+      if (focused instanceof HTMLElement && document.activeElement === document.body) focused.focus()
+    }
+  }, [busy])
+
+  return (
+    <div className={styles.columns} inert={busy}>
+      <div className={styles.column}>{children}</div>
+      <div className={styles.column}>{side}</div>
+    </div>
+  )
+}
 
 export const ComposerSection = ({
   title,

@@ -36,6 +36,7 @@ export {
   formatQuantity,
   resolveCurrency,
 } from './number-format.ts'
+export { useOneRun } from './one-run.ts'
 export { EmptyState, ErrorState, PageLoader, StateView } from './page-states.tsx'
 export { PickDialog } from './pick-dialog.tsx'
 export { ProgressBar } from './progress.tsx'

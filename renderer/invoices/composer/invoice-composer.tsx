@@ -1,16 +1,16 @@
 import { Save } from 'lucide-react'
-import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useDeferredValue, useMemo, useState } from 'react'
 import {
   Button,
   ComposerColumns,
   ComposerSection,
   ComposerToolbar,
   ErrorState,
-  messageOf,
   Notice,
   PageLoader,
   resolveCurrency,
   TextArea,
+  useOneRun,
 } from '../../kit/index.ts'
 import {
   navigate,
@@ -110,6 +110,7 @@ export const SalesInvoiceComposer = ({
 
   const readFreshOptions = useFreshOptions()
   const tellSaved = useInvoiceSaved()
+  const saving = useOneRun('The invoice draft could not be saved')
   const write = async (): Promise<string | undefined> => {
     if (!isNew) {
       if (!mayEdit || !loaded) throw new Error('Edit permission is no longer available for this draft.')
@@ -122,19 +123,19 @@ export const SalesInvoiceComposer = ({
     const isPlaceless = backend !== 'vyn' || form.location === ''
     if (!isPlaceless && !resolveWarehouseScope(form.location, fresh.warehouses, backend)) throw new Error(LOST_LOCATION)
     // Whoever has left the page has dropped the draft.
-    return isShown.current ? (await createInvoice(sentInvoice(form, false))).id : undefined
+    return saving.isShown() ? (await createInvoice(sentInvoice(form, false))).id : undefined
   }
-  const { isShown, saving, failure, dismiss, save } = useSave(async () => {
-    const id = await write()
-    if (id === undefined) return
-    tellSaved(id)
-    if (isShown.current) navigate(`/sales/${pathSegment(id)}`)
-  })
-  const canSave = mayWrite && options !== undefined && !locationLost && isComplete && !saving
-  const saveIfPossible = () => {
-    if (canSave) void save()
+  const canSave = mayWrite && options !== undefined && !locationLost && isComplete && !saving.running
+  const save = () => {
+    if (!canSave) return
+    void saving.run(async () => {
+      const id = await write()
+      if (id === undefined) return
+      tellSaved(id)
+      if (saving.isShown()) navigate(`/sales/${pathSegment(id)}`)
+    })
   }
-  useSaveShortcut(saveIfPossible)
+  useSaveShortcut(save)
 
   const taxRate = options?.taxTemplates.find(({ name }) => name === form.taxTemplate)?.estimatedRate ?? 0
   const totals = useMemo(
@@ -169,11 +170,11 @@ export const SalesInvoiceComposer = ({
       >
         {isNew && (
           <Button
-            disabled={saving}
+            disabled={saving.running}
             onClick={() => {
               setForm(now => cleared(now, options))
               setCustomerSearch('')
-              dismiss()
+              saving.forget()
             }}
           >
             Clear invoice
@@ -182,18 +183,18 @@ export const SalesInvoiceComposer = ({
         <Button
           variant="primary"
           icon={Save}
-          loading={saving}
+          loading={saving.running}
           disabled={!canSave}
           title={withShortcutHint(saveLabel, 'save')}
-          onClick={saveIfPossible}
+          onClick={save}
         >
           {saveLabel}
         </Button>
       </ComposerToolbar>
       <div className={styles.notices}>
-        {failure && (
-          <Notice tone="danger" dismissLabel="Dismiss error" onDismiss={dismiss}>
-            {failure}
+        {saving.failure && (
+          <Notice tone="danger" dismissLabel="Dismiss error" onDismiss={saving.forget}>
+            {saving.failure}
           </Notice>
         )}
         {locationLost && <Notice tone="danger">{LOST_LOCATION}</Notice>}
@@ -212,7 +213,7 @@ export const SalesInvoiceComposer = ({
         )}
       </div>
       <ComposerColumns
-        busy={saving}
+        busy={saving.running}
         side={
           <>
             <SettingsCard
@@ -268,42 +269,3 @@ const Retry = ({ onClick }: { onClick: () => void }) => (
     Try again
   </Button>
 )
-
-/** One save at a time, from the click on. Its failure is kept in words until the next one, or until it is dismissed. */
-const useSave = (work: () => Promise<void>) => {
-  const running = useRef(false)
-  const isShown = useRef(false)
-  const focused = useRef<Element>(null)
-  const [saving, setSaving] = useState(false)
-  const [failure, setFailure] = useState('')
-
-  useEffect(() => {
-    isShown.current = true
-    return () => {
-      isShown.current = false
-    }
-  }, [])
-
-  // Nothing can be changed while a draft is on its way. Afterwards writing goes on where it was.
-  useLayoutEffect(() => {
-    const place = focused.current
-    if (!saving && place instanceof HTMLElement && document.activeElement === document.body) place.focus()
-  }, [saving])
-
-  const save = async () => {
-    if (running.current) return
-    running.current = true
-    focused.current = document.activeElement
-    setSaving(true)
-    setFailure('')
-    try {
-      await work()
-    } catch (reason) {
-      setFailure(messageOf(reason, 'The invoice draft could not be saved'))
-    } finally {
-      running.current = false
-      setSaving(false)
-    }
-  }
-  return { isShown, saving, failure, dismiss: () => setFailure(''), save }
-}

@@ -2,9 +2,8 @@ import { Mail, Save } from 'lucide-react'
 import { type FormEvent, useRef, useState } from 'react'
 import type { DocumentPdfSnapshot, DocumentPdfTarget } from '../../../shared/document-pdf.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { Button, Notice, SelectField, Spinner, TextArea, TextField } from '../../kit/index.ts'
+import { Button, Notice, SelectField, Spinner, TextArea, TextField, useOneRun } from '../../kit/index.ts'
 import { nativeMailReason, navigate } from '../../shell/index.ts'
-import { useOneRun } from './one-run.ts'
 import styles from './output.module.css'
 import { useEmailSaved, useMailAccounts } from './output-queries.ts'
 
@@ -40,7 +39,7 @@ const EmailForm = ({ doctype, name, preview, disabled, onBusyChange }: DocumentE
   /** Every try to save the same e-mail has the same key, so that the service keeps it once. */
   const operation = useRef({ signature: '', key: '' })
   const [savedSignature, setSavedSignature] = useState<string>()
-  const { running, failure, run } = useOneRun(onBusyChange, 'The email draft could not be saved.')
+  const { running, failure, run } = useOneRun('The email draft could not be saved.', onBusyChange)
   const tellSaved = useEmailSaved()
   const { data, error, isPending } = useMailAccounts()
   const accounts = (data?.accounts ?? []).filter(({ canSend }) => canSend === true)

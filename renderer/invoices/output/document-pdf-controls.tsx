@@ -2,8 +2,7 @@ import { Eye, RefreshCw } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { DocumentPdfInput, DocumentPdfSnapshot, DocumentPdfTarget } from '../../../shared/document-pdf.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { Button, CheckBox, DateField, Notice, SelectField, Spinner } from '../../kit/index.ts'
-import { useOneRun } from './one-run.ts'
+import { Button, CheckBox, DateField, Notice, SelectField, Spinner, useOneRun } from '../../kit/index.ts'
 import styles from './output.module.css'
 import { usePdfOptions } from './output-queries.ts'
 
@@ -27,7 +26,7 @@ export const DocumentPdfControls = (props: DocumentPdfControlsProps) => {
   const [statement, setStatement] = useState(doctype === 'Sales Invoice')
   const [asOf, setAsOf] = useState('')
   const [preview, setPreview] = useState<DocumentPdfSnapshot | null>(null)
-  const { running, failure, forget, run } = useOneRun(onBusyChange, 'The PDF could not be prepared.')
+  const { running, failure, forget, run } = useOneRun('The PDF could not be prepared.', onBusyChange)
 
   const formats = options?.formats ?? []
   const formatKey = chosenKey ?? options?.defaultFormat ?? ''

@@ -1,0 +1,37 @@
+import { useEffect, useRef, useState } from 'react'
+import { messageOf } from './failure-message.ts'
+
+/**
+ * One run of a screen's work at a time, known within the click itself, before anything is drawn anew. What went wrong
+ * stays until the next run, or until it is forgotten. `onBusyChange` hears of the end even when the screen is gone.
+ */
+export const useOneRun = (fallback: string, onBusyChange?: (busy: boolean) => void) => {
+  const started = useRef(false)
+  const shown = useRef(false)
+  const [running, setRunning] = useState(false)
+  const [failure, setFailure] = useState('')
+  useEffect(() => {
+    shown.current = true
+    return () => {
+      shown.current = false
+    }
+  }, [])
+
+  const run = async (work: () => Promise<void>): Promise<void> => {
+    if (started.current) return
+    started.current = true
+    onBusyChange?.(true)
+    setRunning(true)
+    setFailure('')
+    try {
+      await work()
+    } catch (reason) {
+      setFailure(messageOf(reason, fallback))
+    } finally {
+      started.current = false
+      onBusyChange?.(false)
+      setRunning(false)
+    }
+  }
+  return { running, failure, forget: () => setFailure(''), run, isShown: () => shown.current }
+}
