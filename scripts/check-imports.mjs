@@ -44,6 +44,7 @@ const features = {
     // One invoice: how it is written, printed and sent.
     'invoices',
     'sales',
+    'reports',
     'records',
     'files',
     'voice',

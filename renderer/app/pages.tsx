@@ -26,8 +26,12 @@ export const PurchaseInvoicesPage = lazyPage<{ allowOutput: boolean }>(
   async () => (await import('../sales/index.ts')).PurchaseInvoicesPage,
 )
 export const WalletListPage = lazyPage<NoProps>(async () => (await import('../sales/index.ts')).WalletListPage)
-export const ProductsSoldReportPage = later<NoProps>('Products sold')
-export const SalesPersonPerformancePage = later<NoProps>('Salespeople')
+export const ProductsSoldReportPage = lazyPage<NoProps>(
+  async () => (await import('../reports/index.ts')).ProductsSoldReportPage,
+)
+export const SalesPersonPerformancePage = lazyPage<NoProps>(
+  async () => (await import('../reports/index.ts')).SalesPersonPerformancePage,
+)
 export const SalesInvoiceComposer = lazyPage<{ invoiceId?: string; initialCustomerId?: string }>(
   async () => (await import('../invoices/index.ts')).SalesInvoiceComposer,
 )

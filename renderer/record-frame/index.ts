@@ -20,8 +20,10 @@
 // A record opens in a `DetailFrame`, over its list or as a page of its own; `RecordFields` and `LineItems` show what the
 // server tells of it. Before an action, `readAgain` reads what decides on it; offers rest on `useReadSinceOpened`.
 
+export { type CsvFile, ExportButton, useCsvExport } from './csv-export.tsx'
 export { DetailFrame, type DetailFrameProps } from './detail-frame.tsx'
 export { NameCell, StackedCell } from './list-cells.tsx'
+export { EXPORT_LIMIT, readAllPages } from './read-all-pages.ts'
 export { archiveRecord, deleteBusinessContact, refreshAfter, refreshAfterContactDelete } from './record-changes.ts'
 export {
   type RecordTarget,

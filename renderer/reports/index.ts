@@ -1,0 +1,2 @@
+export { ProductsSoldReportPage } from './products-sold-page.tsx'
+export { SalesPersonPerformancePage } from './salespeople-page.tsx'
