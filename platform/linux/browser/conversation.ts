@@ -4,6 +4,7 @@ import { Listeners } from '../../listeners.ts'
 import { failureText } from '../../wire.ts'
 import type { FromPage } from '../page-protocol.ts'
 import type { NativePage } from './host.ts'
+import type { MessageFiles } from './message-files.ts'
 import { DocumentPort } from './port.ts'
 
 /** What the page's script asks of its window, beside the bridge's own messages. */
@@ -35,6 +36,7 @@ export class Conversation implements PageMessages {
 
   constructor(
     private readonly window: AppWindow,
+    private readonly files: MessageFiles,
     private readonly perform: (request: WindowRequest) => void,
     private readonly log: (message: string, context: Record<string, unknown>) => void,
   ) {}
@@ -71,12 +73,12 @@ export class Conversation implements PageMessages {
       this.contexts.clear()
       this.end()
     })
-    session.on('Runtime.consoleAPICalled', ({ executionContextId, args: [name, port, files] }) => {
+    session.on('Runtime.consoleAPICalled', ({ executionContextId, args: [name, port, field] }) => {
       const from = this.contexts.get(executionContextId)
-      if (name?.value !== this.binding || !from?.isPage || !port?.objectId || !files?.objectId) return
+      if (name?.value !== this.binding || !from?.isPage || !port?.objectId || !field?.objectId) return
       const partner: Partner = {
         sender: { window: this.window, frame: from.frame, document: from.document, mainFrame: true },
-        port: new DocumentPort(session, port.objectId, files.objectId, {
+        port: new DocumentPort(session, port.objectId, field.objectId, this.files, {
           deliver: message => {
             if (this.partner === partner) this.hear(partner, message)
           },

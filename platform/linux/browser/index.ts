@@ -3,6 +3,7 @@ import type { Browser, BrowserContext, NativeWindow } from '../../browser.ts'
 import type { AppWindow, Network, Windows } from '../../index.ts'
 import { type MenuAction, menuKeys } from '../../keys.ts'
 import { BrowserHost } from './host.ts'
+import { MessageFiles } from './message-files.ts'
 import { openPdf } from './pdf-window.ts'
 import { findPage } from './puppeteer.ts'
 import { InterceptedScreens } from './screens.ts'
@@ -38,6 +39,7 @@ export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser =
     // What an ending browser breaks off is no news.
     if (!closing) context.log(...entry)
   }
+  const files = new MessageFiles()
   const host = new BrowserHost(facts, context.args ?? [])
 
   const count = (window: unknown, onClosed: (listener: () => void) => void) => {
@@ -57,6 +59,7 @@ export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser =
       const window = new ChromiumWindow(options, {
         facts,
         network,
+        files,
         host,
         screens,
         menu,
@@ -93,6 +96,7 @@ export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser =
     async close() {
       closing = true
       await host.close()
+      files.close()
     },
   }
 }

@@ -1,33 +1,9 @@
-import { randomUUID } from 'node:crypto'
-import { closeSync, openSync, unlinkSync, writevSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { fromBlock, type Packed, pack, toBlock, unpack } from '../../wire.ts'
 import { announced, type FromPage, LARGEST_TEXT, type ToPage } from '../page-protocol.ts'
+import type { MessageFiles } from './message-files.ts'
 import type { Session } from './protocol.ts'
 
 const PIECE = 1024 * 1024
-
-/** A file without a name: it is gone as soon as nobody holds it open, also when this process is killed. */
-const openNameless = (): number => {
-  const open = (folder: string) => {
-    const path = join(folder, `orvanta-${randomUUID()}`)
-    const file = openSync(path, 'wx+', 0o600)
-    unlinkSync(path)
-    return file
-  }
-  try {
-    return open('/dev/shm')
-  } catch {
-    return open(tmpdir())
-  }
-}
-
-const writeAll = (file: number, pieces: Uint8Array[]): void => {
-  for (const piece of pieces) {
-    for (let at = 0; at < piece.length; ) at += writevSync(file, [piece.subarray(at)])
-  }
-}
 
 /** The conversation with one document. It ends when the document is replaced; what is sent then is lost. */
 export class DocumentPort {
@@ -36,7 +12,9 @@ export class DocumentPort {
   constructor(
     private readonly session: Session,
     private readonly port: string,
-    private readonly files: string,
+    /** The page's file field. */
+    private readonly field: string,
+    private readonly files: MessageFiles,
     private readonly owner: { deliver(message: FromPage): void; lost(failure: unknown): void },
   ) {}
 
@@ -100,15 +78,10 @@ export class DocumentPort {
     )
   }
 
-  private async sendFile(packed: Packed): Promise<void> {
-    const file = openNameless()
-    try {
-      writeAll(file, toBlock(packed))
+  private sendFile(packed: Packed): Promise<void> {
+    return this.files.lend(toBlock(packed), async path => {
       // Not waited for: the two calls arrive in order, and before whatever is sent next.
-      const given = this.session.send('DOM.setFileInputFiles', {
-        objectId: this.files,
-        files: [`/proc/${process.pid}/fd/${file}`],
-      })
+      const given = this.session.send('DOM.setFileInputFiles', { objectId: this.field, files: [path] })
       const read = this.session.send('Runtime.callFunctionOn', {
         objectId: this.port,
         functionDeclaration: 'function() { return this.receive(null) }',
@@ -116,9 +89,7 @@ export class DocumentPort {
       })
       const [, { exceptionDetails }] = await Promise.all([given, read])
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    } finally {
-      closeSync(file)
-    }
+    })
   }
 
   private async take(id: number): Promise<string> {

@@ -6,6 +6,7 @@ import type { Edge } from '../page-protocol.ts'
 import { Conversation, type WindowRequest } from './conversation.ts'
 import { type BrowserHost, type NativePage, onDisplay } from './host.ts'
 import { intercept } from './interception.ts'
+import type { MessageFiles } from './message-files.ts'
 import { type PageBundles, pageScript, readPageBundles } from './page-script.ts'
 import { watchResponses } from './responsiveness.ts'
 import type { InterceptedScreens } from './screens.ts'
@@ -13,6 +14,7 @@ import type { InterceptedScreens } from './screens.ts'
 export interface WindowContext {
   facts: Facts
   network: Network
+  files: MessageFiles
   host: BrowserHost
   screens: InterceptedScreens
   /** What the keys do that the page left alone. */
@@ -80,7 +82,7 @@ export class ChromiumWindow implements AppWindow {
         return null
       },
     )
-    this.messages = new Conversation(this, request => this.perform(request), context.log)
+    this.messages = new Conversation(this, context.files, request => this.perform(request), context.log)
   }
 
   get state(): WindowState {
