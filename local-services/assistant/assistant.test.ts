@@ -123,10 +123,15 @@ it('stops at once and takes up what comes next', async () => {
   const stopped = await desk.call('POST', `/vyn-ai/chats/${data.chat_id}/cancel`)
   expect(stopped.data.chat).toMatchObject({ id: data.chat_id, status: 'cancelled' })
   services.switches.setAssistant({ working: true })
-  const reply = await desk.ask('What did we spend this month?', { chat_id: data.chat_id })
-  expect(reply.body).toContain('We spent')
-  const { messages } = await desk.get(`/chats/${data.chat_id}`)
-  expect(messages.map(({ role }: Json) => role)).toEqual(['owner', 'owner', 'system', 'owner', 'vyn'])
+  // The second waits behind the first, though the stopped work has only now noticed its end.
+  await Promise.all([1, 2].map(() => desk.send('What did we spend this month?', { chat_id: data.chat_id })))
+  await expect.poll(async () => (await desk.get(`/chats/${data.chat_id}`)).messages.length).toBe(7)
+  const { messages } = await desk.settled(data.chat_id)
+  const roles = messages.map(({ role }: Json) => role)
+  expect(roles).toEqual(['owner', 'owner', 'system', 'owner', 'owner', 'vyn', 'vyn'])
+  const { events } = await desk.get(`/chats/${data.chat_id}/events?after_version=4`)
+  const steps = events.map(({ type }: Json) => type).filter((type: string) => /claimed|completed/.test(type))
+  expect(steps).toEqual(['claimed', 'completed', 'claimed', 'completed'])
 })
 
 it('loses, repeats and withholds as the switches say, while the replay stays whole', async () => {

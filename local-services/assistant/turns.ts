@@ -101,9 +101,10 @@ export class Turns {
           console.error(`Chat ${chat.id}`, failure)
           endInstead(this.chats, chat, next, { failure: 'internal_error' })
         }
-      } finally {
-        this.streams.delete(chat)
       }
+      // Stopped, and something newer is at work already.
+      if (chat.execution !== next) return
+      this.streams.delete(chat)
     }
   }
 
@@ -221,6 +222,7 @@ export class Turns {
       documents: answer.documents,
       undo: answer.undo,
     })
+    if (extras.document_work) this.chats.record(chat, 'document_work')
     execution.progress = 100
     execution.lastProgressAt = now()
     execution.state = 'completed'
