@@ -126,8 +126,9 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
   const retry = (ids: readonly string[]) => void retryUpload(ids, extractAfterUpload)
   const drops = useFileDrops({ canWrite, onMove: move, onFiles: dropped => void uploadDropped(dropped) })
 
-  const steps = folderCrumbs(folder)
-  const crumbs = listing?.breadcrumbs ?? (vyn || folder === root ? [{ name: root, label: 'Files' }] : []).concat(steps)
+  const start = { name: root, label: 'Files' }
+  const steps = vyn ? [start, ...folderCrumbs(folder)] : folderCrumbs(folder)
+  const crumbs = listing?.breadcrumbs ?? (folder === root ? [start] : steps)
 
   return (
     <RecordList

@@ -71,9 +71,10 @@ export const runUploadQueue = async ({
       report('failed', messageOf(failure, 'The upload failed.'))
     }
   }
-  const batches = [...new Set(entries.map(({ batch }) => batch))].sort((left, right) => left - right)
+  const queued = entries.filter(({ status }) => status === 'queued')
+  const batches = [...new Set(queued.map(({ batch }) => batch))].sort((left, right) => left - right)
   for (const batch of batches) {
-    const pending = entries.filter(entry => entry.batch === batch && entry.status === 'queued')
+    const pending = queued.filter(entry => entry.batch === batch)
     const work = async () => {
       while (!cancelled()) {
         const entry = pending.shift()

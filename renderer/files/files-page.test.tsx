@@ -1,0 +1,320 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { RendererSession } from '../../shared/session.ts'
+import type {
+  FilesListRequest,
+  FilesUploadResult,
+  UploadPlan,
+  WorkspaceFileItem,
+} from '../../shared/workspace-files.ts'
+import { navigate, pathname, queryClient, useAppStore } from '../shell/index.ts'
+import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
+import { FilesPage } from './index.ts'
+
+const item = (folder: string, fileName: string, isFolder = false): WorkspaceFileItem => ({
+  name: isFolder ? [folder, fileName].filter(Boolean).join('/') : `id of ${fileName}`,
+  fileName,
+  isFolder,
+  folder,
+  fileSize: 0,
+  modified: null,
+})
+const plan = (folders: string[], ...names: string[]): UploadPlan => ({
+  files: names.map(name => ({ path: `/home/${name}`, name, folder: folders.at(-1) ?? '', size: 1 })),
+  folders,
+  skipped: [],
+  truncated: false,
+})
+
+let stored: WorkspaceFileItem[]
+const stub = <Input, Answer>(answer: (input: Input) => Answer) =>
+  vi.fn<(input: Input) => Promise<Answer>>(async input => answer(input))
+const bridge = () => ({
+  list: stub(({ folder = '', search }: FilesListRequest) => {
+    const items = stored.filter(one => (search ? one.fileName.includes(search) : one.folder === folder))
+    return { folder, breadcrumbs: [{ name: folder, label: folder || 'Files' }], items, total: items.length }
+  }),
+  createFolder: stub(({ name, parent }: { name: string; parent: string }) => ({ item: item(parent, name, true) })),
+  planUpload: stub(() => plan([], 'a.txt')),
+  uploadPaths: stub<{ paths: string[]; folder: string }, FilesUploadResult>(() => ({ items: [], skipped: [] })),
+  selectFiles: stub(() => ['/home/a.txt']),
+  dropPaths: stub((files: File[]) => Array.from(files, ({ name }) => `/home/${name}`)),
+  unzip: stub(() => ({ items: [], skipped: [] })),
+  move: stub(() => ({ items: [] })),
+  delete: stub(() => ({ ok: true })),
+  open: stub(() => true),
+})
+let files: ReturnType<typeof bridge>
+
+beforeEach(() => {
+  files = bridge()
+  stored = []
+  Object.assign(window, { orvanta: { files, api: async () => ({}) } })
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  queryClient.clear()
+  navigate('/files')
+})
+afterEach(() => {
+  navigate('/')
+  cleanup()
+})
+
+const signIn = (session: RendererSession) => act(() => useAppStore.getState().setSession(session))
+const start = (session = erpnextSession(), canWrite = true) => {
+  signIn(session)
+  return render(
+    <QueryClientProvider client={queryClient}>
+      <FilesPage canWrite={canWrite} />
+    </QueryClientProvider>,
+  )
+}
+const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }))
+const rowNames = () => screen.queryAllByRole('row', { name: /^(File|Folder) / }).map(row => row.ariaLabel)
+const settle = () => act(() => new Promise(resolve => setTimeout(resolve)))
+
+it('pages through a long folder, and goes back when it becomes shorter', async () => {
+  let total = 250
+  files.list.mockImplementation(async ({ folder = '' }) => ({
+    folder,
+    breadcrumbs: [{ name: 'Home', label: 'Home' }],
+    items: [item('Home', 'a.txt')],
+    total,
+  }))
+  start()
+  await screen.findByText('Page 1 of 3')
+  press('Next page')
+  press('Next page')
+  await screen.findByText('Page 3 of 3')
+  await settle()
+  total = 120
+  await act(() => queryClient.invalidateQueries({ queryKey: ['files'] }))
+  await screen.findByText('Page 2 of 2')
+  expect(files.list.mock.lastCall?.[0]).toEqual({ folder: 'Home', page: 2 })
+})
+
+it('keeps a new Vyn POS folder until a file is in it, and asks the service for no more than it has', async () => {
+  stored = [item('', 'b.txt'), item('', 'Z', true)]
+  start(vynSession())
+  const user = userEvent.setup()
+  await screen.findByRole('row', { name: 'File b.txt' })
+  press('New folder')
+  await user.type(await screen.findByLabelText('Folder name'), ' A {Enter}')
+  await screen.findByRole('row', { name: 'Folder A' })
+  expect(files.createFolder).toHaveBeenCalledWith({ name: 'A', parent: '' })
+  expect(rowNames()).toEqual(['Folder A', 'Folder Z', 'File b.txt'])
+
+  const remove = async (name: string) => {
+    press(`Delete ${name}`)
+    await user.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Delete' }))
+    await waitFor(() => expect(screen.queryByRole('alertdialog')).toBeNull())
+  }
+  await remove('A')
+  expect(files.delete).not.toHaveBeenCalled()
+  expect(rowNames()).toEqual(['Folder Z', 'File b.txt'])
+
+  // Somebody else has put a file into this one.
+  press('New folder')
+  await user.type(await screen.findByLabelText('Folder name'), 'Z{Enter}')
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  await remove('Z')
+  expect(files.delete).toHaveBeenCalledWith({ names: ['Z'] })
+})
+
+it('stays in a dialog that failed', async () => {
+  start()
+  await screen.findByText('This folder is empty')
+  files.createFolder.mockRejectedValueOnce(new Error('A already exists in Home'))
+  press('New folder')
+  const user = userEvent.setup()
+  await user.type(await screen.findByLabelText('Folder name'), 'A{Enter}')
+  await screen.findByText('A already exists in Home')
+  await user.click(screen.getByRole('button', { name: 'Create folder' }))
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+})
+
+it('shows a read-only account everything and lets it change nothing', async () => {
+  stored = [item('', 'a.zip')]
+  start(vynSession(), false)
+  const row = await screen.findByRole('row', { name: 'File a.zip' })
+  const names = within(row).getAllByRole('button')
+  expect(names.map(button => button.ariaLabel)).toEqual([
+    'a.zip',
+    'Ask Vyn AI about a.zip',
+    'Download a.zip',
+    'Open a.zip',
+  ])
+  expect([row.draggable, screen.queryByRole('checkbox')]).toEqual([false, null])
+  fireEvent.drop(row, { dataTransfer: { types: ['Files'], files: [new File(['a'], 'a.txt')] } })
+  await settle()
+  expect(files.dropPaths).not.toHaveBeenCalled()
+})
+
+it('does one thing at a time with the rows, and says what an archive left out', async () => {
+  stored = [item('Home', 'a.zip'), item('Home', 'b.txt')]
+  start()
+  await screen.findByRole('row', { name: 'File a.zip' })
+  const skipped = Array.from({ length: 7 }, (_, at) => ({ path: `${at}`, reason: at === 0 ? 'hidden' : 'not_today' }))
+  files.unzip.mockResolvedValueOnce({ items: [item('Home/a', 'c')], skipped } as never)
+  press('Extract a.zip')
+  press('Open b.txt')
+  await screen.findByText(/^1 file extracted; 7 skipped: 0 \(Hidden files are not extracted\.\), 1 \(not today\).+…$/)
+  expect(files.open).not.toHaveBeenCalled()
+  files.open.mockRejectedValueOnce(new Error('No program'))
+  press('Open b.txt')
+  expect((await screen.findByRole('alert')).textContent).toContain('No program')
+})
+
+const dragging = (row: Element) => {
+  const data = new Map<string, string>()
+  const dataTransfer = {
+    get types() {
+      return [...data.keys()]
+    },
+    setData: (type: string, value: string) => data.set(type, value),
+    getData: (type: string) => data.get(type) ?? '',
+    files: [],
+  }
+  fireEvent.dragStart(row, { dataTransfer })
+  return (target: Element) => {
+    fireEvent.dragOver(target, { dataTransfer })
+    fireEvent.drop(target, { dataTransfer })
+    return settle()
+  }
+}
+
+it('moves a row onto a folder, and only where that changes something', async () => {
+  stored = [item('Home', 'A', true), item('Home', 'AB', true), item('Home', 'b.txt')]
+  start()
+  const folder = await screen.findByRole('row', { name: 'Folder A' })
+  const other = screen.getByRole('row', { name: 'Folder AB' })
+  await dragging(folder)(folder)
+  await dragging(folder)(screen.getByRole('table'))
+  expect(files.move).not.toHaveBeenCalled()
+  await dragging(folder)(other)
+  await dragging(screen.getByRole('row', { name: 'File b.txt' }))(folder)
+  expect(files.move.mock.calls).toEqual([
+    [{ names: ['Home/A'], folder: 'Home/AB' }],
+    [{ names: ['id of b.txt'], folder: 'Home/A' }],
+  ])
+  expect(files.dropPaths).not.toHaveBeenCalled()
+})
+
+const dropFiles = (...names: string[]) => {
+  const dataTransfer = { types: ['Files'], files: names.map(name => new File(['a'], name)) }
+  fireEvent.drop(screen.getByRole('heading', { level: 2 }), { dataTransfer })
+  return settle()
+}
+
+it('uploads what is dropped, wherever the user goes meanwhile', async () => {
+  stored = [item('Home', 'A', true)]
+  start()
+  await screen.findByRole('row', { name: 'Folder A' })
+  await dropFiles('run.exe')
+  await screen.findByText('That file type is not permitted for security reasons.')
+  expect(files.planUpload).not.toHaveBeenCalled()
+
+  files.planUpload.mockResolvedValueOnce(plan(['Trip', 'Trip/empty', 'Trip/day'], 'a.txt', 'b.txt'))
+  files.createFolder.mockRejectedValueOnce(new Error('Trip already exists in Home'))
+  await dropFiles('run.exe', 'Trip')
+  press('A')
+  await screen.findByText('2 files · 2 uploaded')
+  expect(files.createFolder.mock.calls).toEqual([
+    [{ name: 'Trip', parent: 'Home' }],
+    [{ name: 'empty', parent: 'Home/Trip' }],
+    [{ name: 'day', parent: 'Home/Trip' }],
+  ])
+  expect(files.uploadPaths.mock.calls.map(([{ folder }]) => folder)).toEqual(['Home/Trip/day', 'Home/Trip/day'])
+})
+
+it('sends no file when a folder can’t be made', async () => {
+  start()
+  await screen.findByText('This folder is empty')
+  files.planUpload.mockResolvedValueOnce(plan(['Trip'], 'a.txt'))
+  files.createFolder.mockRejectedValueOnce(new Error('Folder Home does not exist'))
+  await dropFiles('Trip')
+  await screen.findByText('Folder Home does not exist')
+  await screen.findByText('Waiting')
+  expect(files.uploadPaths).not.toHaveBeenCalled()
+})
+
+it('retries what failed, and tells what an extracted archive held besides', async () => {
+  start()
+  await screen.findByText('This folder is empty')
+  files.uploadPaths.mockResolvedValueOnce({ items: [], skipped: [{ path: 'a', reason: 'invalid_name' }] })
+  press('Upload files')
+  await screen.findByText('Upload finished with errors')
+  await screen.findByText('The file name is not valid in your workspace.')
+  fireEvent.click(screen.getByRole('checkbox'))
+  const left = { items: [item('Home', 'b')], skipped: [{ path: '.c', reason: 'hidden' }] }
+  files.uploadPaths.mockResolvedValueOnce(left)
+  press('Retry failed')
+  await screen.findByText('1 file extracted; 1 skipped: .c (Hidden files are not extracted.)')
+  expect(files.uploadPaths.mock.lastCall).toEqual([{ paths: ['/home/a.txt'], folder: 'Home', extract: true }])
+  press('Close upload progress')
+  expect(screen.queryByRole('region', { name: 'Upload progress' })).toBeNull()
+})
+
+/** An upload of six files whose first three are under way. */
+const startSix = async (session: RendererSession) => {
+  const ends: (() => void)[] = []
+  files.uploadPaths.mockImplementation(
+    () => new Promise(resolve => ends.push(() => resolve({ items: [], skipped: [] }))),
+  )
+  const page = start(session)
+  await screen.findByText('This folder is empty')
+  files.planUpload.mockResolvedValueOnce(plan([], '1', '2', '3', '4', '5', '6'))
+  await dropFiles('x')
+  expect(ends).toHaveLength(3)
+  const end = () => {
+    for (const one of ends.splice(0)) one()
+    return settle()
+  }
+  return { ...page, end }
+}
+
+it('goes on with an upload through a renewal, also when the page is drawn anew for it', async () => {
+  const session = erpnextSession()
+  const { unmount, end } = await startSix(session)
+  signIn({ ...session })
+  await end()
+  expect(files.uploadPaths).toHaveBeenCalledTimes(6)
+  unmount()
+  start({ ...session })
+  await screen.findByText('6 files · 3 uploaded')
+  await end()
+  await screen.findByText('6 files · 6 uploaded')
+})
+
+it.each([
+  ['the page is left', () => navigate('/')],
+  ['another account signs in', () => useAppStore.getState().setSession(erpnextSession({ companies: [] }))],
+])('ends an upload when %s', async (_, leave) => {
+  const { unmount, end } = await startSix(erpnextSession())
+  act(leave)
+  unmount()
+  await end()
+  navigate('/files')
+  start()
+  await screen.findByText('This folder is empty')
+  expect(files.uploadPaths).toHaveBeenCalledTimes(3)
+  expect(screen.queryByRole('region', { name: 'Upload progress' })).toBeNull()
+})
+
+it('hands a file to the assistant', async () => {
+  stored = [item('Home', 'a.txt')]
+  start()
+  await screen.findByRole('row', { name: 'File a.txt' })
+  press('Ask Vyn AI about a.txt')
+  expect(pathname()).toBe('/vyn-ai')
+})
+
+it('gives way once the workspace has switched its files off', async () => {
+  const unavailable = { reason: 'Ask Bo.' }
+  files.list.mockResolvedValueOnce({ folder: 'Home', breadcrumbs: [], items: [], total: 0, unavailable } as never)
+  start()
+  await screen.findByText('Ask Bo.')
+  expect(screen.queryByRole('button', { name: 'New folder' })).toBeNull()
+  expect(useAppStore.getState().workspaceCapabilities.capabilities?.files).toEqual({ enabled: false, ...unavailable })
+})
