@@ -5,7 +5,7 @@ import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { createMemoryPlatform, type MemoryPlatform } from '../../platform/memory/index.ts'
 import type { RequestKey } from '../../shared/channels.ts'
 import { scriptedRequests } from '../core/scripted-requests.ts'
-import type { DesktopSession } from '../identity/index.ts'
+import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import { posSession, siteSession } from '../identity/scripted-sessions.ts'
 import { type FilesApi, FilesService } from './files-service.ts'
 import { registerFilesIpc } from './register.ts'
@@ -43,11 +43,12 @@ beforeEach(() => {
       return session
     },
     upToDateSession: async () => session,
+    expireRefused: async () => {},
   }
   const scripted = scriptedRequests()
   ask = scripted.ask
   registerFilesIpc(scripted.requests, {
-    broker: broker as Parameters<typeof registerFilesIpc>[1]['broker'],
+    broker: broker as unknown as Parameters<typeof registerFilesIpc>[1]['broker'],
     files: new FilesService(api as unknown as FilesApi),
     dialogs: platform.dialogs,
     opener: platform.opener,
@@ -147,6 +148,22 @@ it('writes nothing for an account that has gone meanwhile, but goes on after a r
     session = { ...siteSession, token: 'renewed' }
   }
   expect(await ask('filesDownload', { item })).toBe(true)
+})
+
+it('asks once more when its credential was replaced meanwhile', async () => {
+  const renewed = { ...siteSession, token: 'renewed' }
+  meanwhile = () => {
+    if (session === renewed) return
+    session = renewed
+    throw new SessionExpiredError()
+  }
+  expect(await ask('filesDelete', { names: ['f1'] })).toEqual({ ok: true })
+  expect(sent).toHaveLength(2)
+  meanwhile = () => {
+    throw new SessionExpiredError()
+  }
+  await expect(ask('filesList')).rejects.toThrow('Please sign in again.')
+  expect(sent).toHaveLength(3)
 })
 
 it.each([

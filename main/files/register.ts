@@ -25,7 +25,7 @@ export interface FilesIpcServices {
 const MAXIMUM_PATHS = 5_000
 
 /** A renewal keeps the identity; another account, site or device doesn't, nor a change of the assistant's business. */
-const sameIdentity = (expected: DesktopSession, current: DesktopSession | null): boolean =>
+const sameIdentity = (expected: DesktopSession, current: DesktopSession | null): current is DesktopSession =>
   current !== null &&
   current.backend === expected.backend &&
   current.siteUrl === expected.siteUrl &&
@@ -51,18 +51,28 @@ export const registerFilesIpc = (
     requests.handle(key, read, async input => {
       const session = await broker.upToDateSession()
       assertRendererWorkspace(session)
-      try {
-        return await act(session, input)
-      } catch (failure) {
-        if (failure instanceof SessionExpiredError) await refused(session)
-        throw failure
-      }
+      return act(session, input)
     })
   }
-  /** Finds a new credential or ends the session. What failed is left to the user, who knows what was done already. */
-  const refused = async (session: DesktopSession): Promise<void> => {
-    if (session.backend === 'vyn') await broker.renewRefused(session).catch(() => undefined)
-    else await broker.expireRefused(session)
+  /** The newer record of a session whose credential was refused; null when the session has ended for it. */
+  const successorOf = async (refused: DesktopSession): Promise<DesktopSession | null> => {
+    if (refused.backend === 'vyn') return broker.renewRefused(refused)
+    await broker.expireRefused(refused)
+    const { active } = broker
+    return active !== refused && sameIdentity(refused, active) ? active : null
+  }
+  /**
+   * A credential may be replaced while a file is on its way. Whoever refuses the old one has done nothing yet, so the
+   * same is asked once more with the new one.
+   */
+  const renewing = async <T>(session: DesktopSession, work: (session: DesktopSession) => Promise<T>): Promise<T> => {
+    try {
+      return await work(session)
+    } catch (failure) {
+      const successor = failure instanceof SessionExpiredError ? await successorOf(session) : null
+      if (!successor) throw failure
+      return work(successor)
+    }
   }
   const assertStillActive = (session: DesktopSession, action: string): void => {
     if (!sameIdentity(session, broker.active))
@@ -72,16 +82,16 @@ export const registerFilesIpc = (
 
   handle('filesList', async (session, value) => {
     const input = listInput(session, value)
-    return files.of(session).list(input)
+    return renewing(session, current => files.of(current).list(input))
   })
   handle('filesSearch', async (session, value) => {
     const input = searchInput(value)
-    return { items: await files.of(session).search(input) }
+    return { items: await renewing(session, current => files.of(current).search(input)) }
   })
   handle('filesCreateFolder', async (session, value) => {
     const input = exactObject(value, ['name', 'parent'], 'That folder is invalid.')
     const folder = { name: typedName(input.name, 'folder'), parent: folderFor(session, input.parent) }
-    return { item: await files.changing(session).createFolder(folder) }
+    return { item: await renewing(session, current => files.changing(current).createFolder(folder)) }
   })
 
   handle(
@@ -119,7 +129,7 @@ export const registerFilesIpc = (
     const result: FilesUploadResult = { items: [], skipped: [] }
     for (const path of paths) {
       assertStillActive(session, 'upload')
-      const { items, skipped } = await files.upload(session, { path, folder, extract })
+      const { items, skipped } = await renewing(session, current => files.upload(current, { path, folder, extract }))
       assertStillActive(session, 'upload')
       result.items.push(...items)
       result.skipped.push(...skipped)
@@ -130,23 +140,23 @@ export const registerFilesIpc = (
   handle('filesUnzip', async (session, value) => {
     const { name } = exactObject(value, ['name'], 'That archive is not available.')
     const input = { name: recordName(session, name) }
-    return files.changing(session).unzip(input)
+    return renewing(session, current => files.changing(current).unzip(input))
   })
   handle('filesMove', async (session, value) => {
     const { names, folder } = exactObject(value, ['names', 'folder'], 'That move is invalid.')
     const input = { names: recordNames(session, names), folder: folderFor(session, folder) }
-    return { items: await files.changing(session).move(input) }
+    return { items: await renewing(session, current => files.changing(current).move(input)) }
   })
   handle('filesRename', async (session, value) => {
     const input = exactObject(value, ['name', 'fileName'], 'That rename is invalid.')
     const fileName = typedName(input.fileName, 'file')
     const name = recordName(session, input.name)
-    return { item: await files.changing(session).rename({ name, fileName }) }
+    return { item: await renewing(session, current => files.changing(current).rename({ name, fileName })) }
   })
   handle('filesDelete', async (session, value) => {
     const { names } = exactObject(value, ['names'], 'That deletion is invalid.')
     const input = { names: recordNames(session, names) }
-    await files.changing(session).delete(input)
+    await renewing(session, current => files.changing(current).delete(input))
     return { ok: true as const }
   })
 
@@ -163,7 +173,7 @@ export const registerFilesIpc = (
     const path = await dialogs.saveFile({ title: 'Save file', suggested, filters }, owner())
     if (!path) return false
     assertStillActive(session, 'download')
-    const content = await files.download(session, item)
+    const content = await renewing(session, current => files.download(current, item))
     assertStillActive(session, 'download')
     await writeChosenFile(path, content)
     return true
@@ -172,7 +182,7 @@ export const registerFilesIpc = (
     const item = itemOf(session, value, 'Folders open inside Orvanta.')
     const name = copyName(item.fileName)
     if (isBlockedFileName(name)) throw new Error(FILE_NOT_PERMITTED)
-    const content = await files.download(session, item)
+    const content = await renewing(session, current => files.download(current, item))
     assertStillActive(session, 'download')
     const failure = await opener.path(await writeCopy(temporary, name, content))
     if (failure !== '') throw new Error(`Orvanta could not open ${name}: ${failure}`)

@@ -131,119 +131,120 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
   const crumbs = listing?.breadcrumbs ?? (folder === root ? [start] : steps)
 
   return (
-    <RecordList
-      {...drops.page}
-      className={classes(styles.files, drops.dropActive && styles.dropActive)}
-      style={{ '--action-count': actions.length } as CSSProperties}
-    >
-      <RecordListHeader
-        className={styles.header}
-        title={
-          <FolderPath crumbs={crumbs} dropTarget={drops.dropTarget} dropProps={drops.folder} onOpen={openFolder} />
-        }
-        // An empty line keeps the place until the figure is there.
-        description={!unavailable && (listing ? describe(listing, settledSearch) : '\u00a0')}
-        actions={
-          <>
-            <ListSearch
-              label="Search files"
-              placeholder="Search files and folders"
-              value={search}
-              onChange={setSearch}
-            />
-            {canWrite && (
-              <>
-                <Button icon={FolderPlus} onClick={() => place.ask({ ask: 'new folder' })}>
-                  New folder
-                </Button>
-                <Button icon={FolderUp} disabled={run !== null} onClick={uploadFolder}>
-                  Upload folder
-                </Button>
-                <Button variant="primary" icon={Upload} disabled={run !== null} onClick={uploadFiles}>
-                  Upload files
-                </Button>
-              </>
-            )}
-          </>
-        }
-      />
-      {canWrite && (
-        <RecordListToolbar className={styles.toolbar}>
-          <CheckBox checked={extractAfterUpload} onChange={setExtractAfterUpload}>
-            Extract after upload
-          </CheckBox>
-          <small>Zips are kept as one file unless this is ticked. Up to 20 files per batch, 26 MB each.</small>
-          <small>Drop files or folders anywhere on this list to upload them here.</small>
-        </RecordListToolbar>
-      )}
-      {notice && (
-        <div className={styles.notice}>
-          <Notice tone={notice.tone} dismissLabel="Dismiss notice" onDismiss={() => showNotice('')}>
-            {notice.text}
-          </Notice>
-        </div>
-      )}
-      <RecordListNotice problem={reading.problem} />
-      <FilesUploadPanel
-        entries={entries}
-        running={run !== null}
-        onRetry={id => retry([id])}
-        onRetryFailed={() => retry(entries.map(({ id }) => id))}
-        onCancel={cancelUpload}
-        onClear={clearUploads}
-      />
-      {reading.loading ? (
-        <RecordListState tone="loading" role="status" icon={Spinner} title="Loading your files…" />
-      ) : reading.error ? (
-        <RecordListState
-          tone="error"
-          role="alert"
-          icon={CircleAlert}
-          title={reading.error.message}
-          action={
-            <Button variant="primary" onClick={reading.retry}>
-              Try again
-            </Button>
+    <div {...drops.page} className={styles.page}>
+      <RecordList
+        className={classes(styles.files, drops.dropActive && styles.dropActive)}
+        style={{ '--action-count': actions.length } as CSSProperties}
+      >
+        <RecordListHeader
+          className={styles.header}
+          title={
+            <FolderPath crumbs={crumbs} dropTarget={drops.dropTarget} dropProps={drops.folder} onOpen={openFolder} />
+          }
+          // An empty line keeps the place until the figure is there.
+          description={!unavailable && (listing ? describe(listing, settledSearch) : '\u00a0')}
+          actions={
+            <>
+              <ListSearch
+                label="Search files"
+                placeholder="Search files and folders"
+                value={search}
+                onChange={setSearch}
+              />
+              {canWrite && (
+                <>
+                  <Button icon={FolderPlus} onClick={() => place.ask({ ask: 'new folder' })}>
+                    New folder
+                  </Button>
+                  <Button icon={FolderUp} disabled={run !== null} onClick={uploadFolder}>
+                    Upload folder
+                  </Button>
+                  <Button variant="primary" icon={Upload} disabled={run !== null} onClick={uploadFiles}>
+                    Upload files
+                  </Button>
+                </>
+              )}
+            </>
           }
         />
-      ) : unavailable ? (
-        <FilesUnavailableState reason={unavailable.reason} />
-      ) : items.length > 0 ? (
-        <FilesTable
-          items={items}
-          vyn={vyn}
-          searching={settledSearch !== ''}
-          actions={actions}
-          busyRow={busyRow}
-          onOpen={item => (item.isFolder ? openFolder(item.name) : void open(item))}
-          rowProps={({ name, isFolder }) => ({
-            ...drops.row(name),
-            ...(isFolder && drops.folder(name)),
-            className: classes(drops.dropTarget === name && styles.dropTarget),
-          })}
+        {canWrite && (
+          <RecordListToolbar className={styles.toolbar}>
+            <CheckBox checked={extractAfterUpload} onChange={setExtractAfterUpload}>
+              Extract after upload
+            </CheckBox>
+            <small>Zips are kept as one file unless this is ticked. Up to 20 files per batch, 26 MB each.</small>
+            <small>Drop files or folders anywhere on this list to upload them here.</small>
+          </RecordListToolbar>
+        )}
+        {notice && (
+          <div className={styles.notice}>
+            <Notice tone={notice.tone} dismissLabel="Dismiss notice" onDismiss={() => showNotice('')}>
+              {notice.text}
+            </Notice>
+          </div>
+        )}
+        <RecordListNotice problem={reading.problem} />
+        <FilesUploadPanel
+          entries={entries}
+          running={run !== null}
+          onRetry={id => retry([id])}
+          onRetryFailed={() => retry(entries.map(({ id }) => id))}
+          onCancel={cancelUpload}
+          onClear={clearUploads}
         />
-      ) : settledSearch !== '' ? (
-        <RecordListState icon={SearchX} title="Nothing matches" description="Try a different search." />
-      ) : (
-        <RecordListState
-          icon={FolderOpen}
-          title="This folder is empty"
-          description={
-            canWrite
-              ? 'Upload files, drop them here, or create a folder to get started.'
-              : 'Files uploaded to your workspace will appear here.'
-          }
-        />
-      )}
-      {!unavailable && listing && pages.count > 1 && (
-        <RecordListPagination
-          page={pages.current}
-          pages={pages.count}
-          onPrevious={() => pages.turnTo(pages.current - 1)}
-          onNext={() => pages.turnTo(pages.current + 1)}
-        />
-      )}
-      <FilesQuestions place={place} listed={listed} vyn={vyn} />
-    </RecordList>
+        {reading.loading ? (
+          <RecordListState tone="loading" role="status" icon={Spinner} title="Loading your files…" />
+        ) : reading.error ? (
+          <RecordListState
+            tone="error"
+            role="alert"
+            icon={CircleAlert}
+            title={reading.error.message}
+            action={
+              <Button variant="primary" onClick={reading.retry}>
+                Try again
+              </Button>
+            }
+          />
+        ) : unavailable ? (
+          <FilesUnavailableState reason={unavailable.reason} />
+        ) : items.length > 0 ? (
+          <FilesTable
+            items={items}
+            vyn={vyn}
+            searching={settledSearch !== ''}
+            actions={actions}
+            busyRow={busyRow}
+            onOpen={item => (item.isFolder ? openFolder(item.name) : void open(item))}
+            rowProps={({ name, isFolder }) => ({
+              ...drops.row(name),
+              ...(isFolder && drops.folder(name)),
+              className: classes(drops.dropTarget === name && styles.dropTarget),
+            })}
+          />
+        ) : settledSearch !== '' ? (
+          <RecordListState icon={SearchX} title="Nothing matches" description="Try a different search." />
+        ) : (
+          <RecordListState
+            icon={FolderOpen}
+            title="This folder is empty"
+            description={
+              canWrite
+                ? 'Upload files, drop them here, or create a folder to get started.'
+                : 'Files uploaded to your workspace will appear here.'
+            }
+          />
+        )}
+        {!unavailable && listing && pages.count > 1 && (
+          <RecordListPagination
+            page={pages.current}
+            pages={pages.count}
+            onPrevious={() => pages.turnTo(pages.current - 1)}
+            onNext={() => pages.turnTo(pages.current + 1)}
+          />
+        )}
+        <FilesQuestions place={place} listed={listed} vyn={vyn} />
+      </RecordList>
+    </div>
   )
 }

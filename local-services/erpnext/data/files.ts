@@ -148,7 +148,8 @@ const list = (drive: Drive, { args }: Call) => {
   const size = args.number('page_size', 1, 100)
   args.end()
   const entries = drive.entries
-    .filter(one => (search === '' ? one.folder === folder : isWithin(one.folder, folder) && found(search, one.name)))
+    // A search goes through all folders, as at the POS service.
+    .filter(one => (search === '' ? one.folder === folder : found(search, one.name)))
     .sort(byName)
   const names = folder.split('/')
   return {
