@@ -76,7 +76,7 @@ describe('restoring in the background', () => {
     await answer()
     await signedIn
     expect((await restored)?.user.id).toBe('ada')
-    expect(auth.calls).toEqual(['signIn'])
+    expect(auth.calls).not.toContain('restore')
     expect(auth.file).toBe(broker.active)
   })
 
@@ -88,6 +88,22 @@ describe('restoring in the background', () => {
     await broker.restoreInBackground()
     expect(said).toEqual(['orvanta:session:updated'])
   })
+})
+
+it.each<[string, 'vyn' | 'erpnext', string, string[]]>([
+  ['another user', 'vyn', 'bea', ['discard ada']],
+  ['another workspace user', 'erpnext', 'bea', ['discard ada']],
+  // The workspace gives its record of the device a new token, and that one must live.
+  ['the same workspace user', 'erpnext', 'ada', []],
+])('a session kept without a network is revoked when %s signs in', async (_who, backend, user, discarded) => {
+  const { auth, broker, signIn } = scriptedSession()
+  auth.file = auth.issue(backend, 'ada')
+  auth.answer = () => 'network'
+  expect(await broker.restore()).toBeNull()
+  auth.answer = () => 'ok'
+  await signIn(auth.issue(backend, user))
+  expect(auth.calls).toEqual(['restore', 'signIn', ...discarded])
+  expect(auth.file).toBe(broker.active)
 })
 
 describe('two sign-ins side by side', () => {

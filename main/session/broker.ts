@@ -23,7 +23,7 @@ export type SessionEnd = 'expired' | 'logout'
 export type SessionObserver = (session: DesktopSession | null, reason?: SessionEnd) => void
 
 export interface BrokerServices {
-  auth: Pick<AuthService, 'restore' | 'refresh' | 'logout' | 'discard' | 'close'>
+  auth: Pick<AuthService, 'restore' | 'kept' | 'refresh' | 'logout' | 'discard' | 'close'>
   api: Pick<ApiClient, 'configure'>
   realtime: Pick<RealtimeService, 'connect' | 'disconnect'>
   dashboardCache: Pick<DashboardCache, 'clear'>
@@ -97,7 +97,12 @@ export class SessionBroker {
       await settled(this.ending)
     }
     const { endings } = this
-    const signIn = authenticate(session => this.adopt(session, endings))
+    const run = async () => {
+      // Without a network the stored session isn't active, and the new one takes its place in the file.
+      const kept = this.session ? null : await this.services.auth.kept()
+      return authenticate(session => this.adopt(session, endings, kept))
+    }
+    const signIn = run()
     this.signIns.add(signIn)
     try {
       return await signIn
@@ -106,12 +111,12 @@ export class SessionBroker {
     }
   }
 
-  private async adopt(session: DesktopSession, endings: number): Promise<RendererSession> {
+  private async adopt(session: DesktopSession, endings: number, kept: DesktopSession | null): Promise<RendererSession> {
     if (this.endings !== endings) {
       await this.discard(session)
       throw new SessionEndedError()
     }
-    const previous = this.session
+    const previous = this.session ?? kept
     const answer = this.activate(session)
     // Two sign-ins ran side by side. The later one counts, whichever of them was the last to write the file.
     // A workspace that knows the device already gives its record a new token, which must live.

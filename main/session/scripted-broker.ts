@@ -91,6 +91,10 @@ export class ScriptedAuth {
     return this.file
   }
 
+  async kept(): Promise<DesktopSession | null> {
+    return this.file
+  }
+
   async close(): Promise<void> {
     await Promise.allSettled([this.refreshing])
   }

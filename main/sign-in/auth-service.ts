@@ -71,7 +71,7 @@ export class AuthService {
       keeper: this.keeper,
       site: new EnterpriseSite(http),
     })
-    const signIns = { ...shared, client, sessions: this.vynSessions }
+    const signIns = { ...shared, client, keeper: this.keeper, sessions: this.vynSessions }
     this.twoFactor = new TwoFactorSignIn(signIns)
     this.browser = new BrowserSignIn(signIns)
     this.qr = new QrSignIn(signIns)
@@ -86,12 +86,12 @@ export class AuthService {
     const name = loginText(username, 'Email or username', native ? 191 : 320, true)
     const secret = loginText(password, 'Password', native ? 1_024 : 4_096, false)
     return native
-      ? this.loginToVyn(name, secret)
+      ? this.keeper.exchanging(() => this.loginToVyn(name, secret))
       : { kind: 'authenticated', session: await this.enterprise.login(siteUrl, name, secret) }
   }
 
   verifyTwoFactor(input: unknown): Promise<DesktopSession> {
-    return this.twoFactor.verifyTwoFactor(input)
+    return this.keeper.exchanging(() => this.twoFactor.verifyTwoFactor(input))
   }
 
   resendTwoFactor(input: unknown): Promise<TwoFactorChallenge> {
@@ -124,7 +124,7 @@ export class AuthService {
 
   async finalizeQr(handle: unknown): Promise<DesktopSession> {
     this.assertQrEnabled()
-    return this.qr.finalizeQr(handle)
+    return this.keeper.exchanging(() => this.qr.finalizeQr(handle))
   }
 
   async cancelQr(handle: unknown): Promise<void> {
@@ -143,6 +143,12 @@ export class AuthService {
     const stored = await this.outside.store.restoreSession()
     if (!stored) return null
     return stored.backend === 'vyn' ? this.vynSessions.restore(stored) : this.enterprise.restore(stored)
+  }
+
+  /** The session in the file, which may be another than the active one, or none that could be restored yet. */
+  async kept(): Promise<DesktopSession | null> {
+    const stored = await this.outside.store.restoreSession()
+    return stored && this.keeper.newestOf(stored)
   }
 
   /** Rejects with `SessionExpiredError` when the session is over for good; anything else may pass. */

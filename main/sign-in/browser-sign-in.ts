@@ -3,6 +3,7 @@ import type { BrowserProvider } from '../../shared/session.ts'
 import { type Clock, errorText, type Log } from '../core/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import type { DeviceDescriptor } from './device.ts'
+import type { SessionKeeper } from './session-keeper.ts'
 import type { VynClient } from './vyn-client.ts'
 import type { VynSessions } from './vyn-sessions.ts'
 import { nestedVynTokens } from './vyn-tokens.ts'
@@ -13,6 +14,7 @@ const REDIRECT = `${LINK_PREFIX}callback`
 
 export interface BrowserSignInDependencies {
   client: VynClient
+  keeper: Pick<SessionKeeper, 'exchanging'>
   sessions: Pick<VynSessions, 'signIn'>
   opener: Pick<Opener, 'url'>
   clock: Clock
@@ -28,7 +30,7 @@ export class BrowserSignIn {
   constructor(private readonly outside: BrowserSignInDependencies) {}
 
   async begin(provider: BrowserProvider): Promise<DesktopSession> {
-    const { client, sessions, clock, randomId } = this.outside
+    const { client, keeper, sessions, clock, randomId } = this.outside
     const state = randomId()
     const device = await this.outside.device()
     const start = new URL(`${client.trustedVynEndpoints().siteUrl}/desktop-auth/${provider}`)
@@ -37,8 +39,10 @@ export class BrowserSignIn {
     if (link.searchParams.get('state') !== state) throw new Error('The authentication response could not be verified')
     const code = link.searchParams.get('code')
     if (!code) throw new Error(link.searchParams.get('error') || `${provider} sign-in was cancelled`)
-    const data = await client.vynPost('/auth/desktop/exchange', { provider, code, device, redirect_uri: REDIRECT })
-    return sessions.signIn(nestedVynTokens(data, clock.now()), provider, provider)
+    return keeper.exchanging(async () => {
+      const data = await client.vynPost('/auth/desktop/exchange', { provider, code, device, redirect_uri: REDIRECT })
+      return sessions.signIn(nestedVynTokens(data, clock.now()), provider, provider)
+    })
   }
 
   receiveDeepLink(text: string): void {

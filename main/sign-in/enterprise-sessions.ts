@@ -61,14 +61,23 @@ export class EnterpriseSessions {
     const { site, keeper, packaged } = this.outside
     const address = vynEnterpriseLoginUrl(siteUrl, packaged)
     const device = await this.outside.device()
-    try {
+    const register = async () => {
       const sid = await site.login(address, username, password)
       const answer = await site.call(address, 'register_device', {
         headers: { Cookie: `sid=${sid}` },
         body: { device: frappeDevice(device) },
       })
       const session = this.readGrant(answer, { siteUrl: address, deviceId: device.device_uuid })
-      await keeper.signedIn(session)
+      try {
+        await keeper.signedIn(session)
+      } catch (failure) {
+        void keeper.finishing(this.revoke(session))
+        throw failure
+      }
+      return session
+    }
+    try {
+      const session = await keeper.exchanging(register)
       return await this.attachEnterpriseVynProofBestEffort(session, keeper.hold())
     } catch (failure) {
       throw erpNextLoginError(failure)

@@ -118,9 +118,12 @@ export class QrSignIn {
     record.finalizing = true
     try {
       record.issuedTokens ??= await this.obtainTokens(record)
-      const session = await this.outside.sessions.signIn(record.issuedTokens, 'qr', 'qr')
+      const session = await this.outside.sessions.signIn(record.issuedTokens, 'qr', 'qr', { tokensAreKept: true })
       this.qrChallenges.delete(record.handle)
       return session
+    } catch (failure) {
+      if (!this.qrChallenges.has(record.handle)) await this.tellCancelled(record)
+      throw failure
     } finally {
       record.finalizing = false
     }
@@ -178,6 +181,7 @@ export class QrSignIn {
   }
 
   private async tellCancelled(record: QrRecord): Promise<void> {
+    if (record.issuedTokens) return this.outside.client.revoke(record.issuedTokens)
     if (record.status === 'consumed') return
     try {
       await this.ask(record, 'cancel')
@@ -200,6 +204,9 @@ export class QrSignIn {
 
   private pruneQr(): void {
     for (const [handle, record] of this.qrChallenges)
-      if (this.isOver(record) && !record.finalizing) this.qrChallenges.delete(handle)
+      if (this.isOver(record) && !record.finalizing) {
+        this.qrChallenges.delete(handle)
+        if (record.issuedTokens) void this.tellCancelled(record)
+      }
   }
 }

@@ -29,7 +29,7 @@ export class SessionKeeper {
   private stretch = 0
   private newest: DesktopSession | null = null
   private closed = false
-  private readonly exchanges = new Set<Promise<unknown>>()
+  private readonly unfinished = new Set<Promise<unknown>>()
   /** Set while the file doesn't hold the newest record. */
   private stopSaving: Stop | null = null
 
@@ -39,24 +39,36 @@ export class SessionKeeper {
   ) {}
 
   /**
-   * Runs the replacement of a credential up to the point where the new one is stored: the old one is dead as soon as the
-   * server has answered.
+   * Runs what has a server grant or replace a credential, up to the point where it is stored. A replaced one is dead as
+   * soon as the server has answered, and a new one that nobody holds would live on.
    */
   async exchanging<T>(exchange: () => Promise<T>): Promise<T> {
-    if (this.closed) throw new Error('Orvanta is closing.')
-    const running = exchange()
-    this.exchanges.add(running)
+    this.assertOpen()
+    return this.finishing(exchange())
+  }
+
+  /** The process doesn't end before this work. */
+  async finishing<T>(work: Promise<T>): Promise<T> {
+    this.unfinished.add(work)
     try {
-      return await running
+      return await work
     } finally {
-      this.exchanges.delete(running)
+      this.unfinished.delete(work)
     }
   }
 
-  /** The process ends: nothing is exchanged any more, and what is under way comes to its end. */
+  get closing(): boolean {
+    return this.closed
+  }
+
+  assertOpen(): void {
+    if (this.closed) throw new Error('Orvanta is closing.')
+  }
+
+  /** The process ends: no credential is asked for any more, and what is under way comes to its end. */
   async close(): Promise<void> {
     this.closed = true
-    await Promise.allSettled(this.exchanges)
+    while (this.unfinished.size > 0) await Promise.allSettled(this.unfinished)
     if (this.stopSaving) await this.save()
   }
 
@@ -66,6 +78,11 @@ export class SessionKeeper {
   }
 
   async signedIn(session: DesktopSession): Promise<void> {
+    this.assertOpen()
+    await this.begin(session)
+  }
+
+  private async begin(session: DesktopSession): Promise<void> {
     this.stretch++
     await this.store.saveSession(session)
     this.forgetUnsaved()
@@ -122,7 +139,7 @@ export class SessionKeeper {
   /** Takes a session that nobody adopted out of the file and puts the active one back. */
   async replace(unwanted: DesktopSession, active: DesktopSession | null): Promise<void> {
     if (this.newest !== unwanted) return
-    if (active) await this.signedIn(active)
+    if (active) await this.begin(active)
     else await this.end()
   }
 }

@@ -228,6 +228,17 @@ describe('signing in by a QR code', () => {
     expect(bench.servers.to(`${route}/finalize`)).toHaveLength(1)
   })
 
+  it('revokes tokens that it got for nothing', async () => {
+    const { bench, handle } = await create()
+    await bench.auth.qrStatus(handle)
+    bench.servers.on('/bootstrap', noAnswer)
+    bench.servers.on('/auth/logout', data({}))
+    await expect(bench.auth.finalizeQr(handle)).rejects.toThrow()
+    expect(bench.servers.to('/auth/logout')).toEqual([])
+    await bench.auth.cancelQr(handle)
+    expect(bench.servers.to('/auth/logout')).toHaveLength(1)
+  })
+
   it.each([
     [refusal(404, 'Gone.'), { status: 'failed', error: 'Gone.' }, 'pending'],
     [refusal(410, 'Too late.'), { status: 'expired', error: 'Too late.' }, 'expired'],

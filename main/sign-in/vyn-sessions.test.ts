@@ -10,6 +10,7 @@ import {
   POS,
   refusal,
   type SentRequest,
+  SITE,
   tokens,
   vynAccount,
 } from './scripted-auth.ts'
@@ -139,12 +140,16 @@ describe('with a full disk', () => {
     expect(bench.clock.waits).toEqual([])
   })
 
-  it('a sign-in fails with a sentence for the user', async () => {
+  it('a sign-in fails with a sentence for the user, and leaves no credential behind', async () => {
     const bench = await createAuthBench()
+    await bench.store.deviceId()
     await bench.fillDisk()
     const sentence = 'Orvanta could not update its saved sign-in.'
     await expect(bench.signInToVyn()).rejects.toThrow(sentence)
     await expect(bench.signInToSite()).rejects.toThrow(sentence)
+    await bench.auth.close()
+    expect(bench.servers.to('/auth/logout').map(bearer)).toEqual(['Bearer access-1'])
+    expect(bench.servers.to('revoke_device')).toHaveLength(1)
   })
 })
 
@@ -170,6 +175,26 @@ describe('quitting', () => {
     await expect(bench.auth.refresh(session)).rejects.toThrow('Orvanta is closing.')
     expect(bench.servers.to('/auth/refresh')).toHaveLength(1)
   })
+})
+
+it.each(['vyn', 'erpnext'])('quitting during a sign-in to %s revokes what it gives', async provider => {
+  const bench = await createAuthBench()
+  await bench.signInToVyn()
+  await bench.signInToSite()
+  const [route, revocation, reply] =
+    provider === 'vyn'
+      ? (['/auth/login', '/auth/logout', data({ tokens: tokens(2) })] as const)
+      : (['register_device', 'revoke_device', bench.grant(2)] as const)
+  const answer = gated(reply)
+  bench.servers.on(route, answer.reply)
+  const signIn = bench.auth.login({ provider, username: 'mara', password: 'secret', siteUrl: SITE })
+  const refused = expect(signIn).rejects.toThrow('Orvanta is closing.')
+  await expect.poll(() => bench.servers.to(route)).toHaveLength(2)
+  const closing = bench.auth.close()
+  answer.open()
+  await refused
+  await closing
+  expect(bench.servers.to(revocation)).toHaveLength(1)
 })
 
 describe('restoring', () => {

@@ -25,8 +25,21 @@ const isRefused = (failure: unknown): boolean => failure instanceof VynApiError 
 export class VynSessions {
   constructor(private readonly outside: VynSessionsDependencies) {}
 
-  signIn(tokens: VynTokenSet, provider: SessionProvider, authMethod: AuthMethod): Promise<DesktopSession> {
-    return this.establishVynSession(tokens, { provider, authMethod }, null)
+  /** Whoever keeps the tokens to try again when this fails revokes them in the end. */
+  async signIn(
+    tokens: VynTokenSet,
+    provider: SessionProvider,
+    authMethod: AuthMethod,
+    { tokensAreKept = false } = {},
+  ): Promise<DesktopSession> {
+    const { client, keeper } = this.outside
+    try {
+      keeper.assertOpen()
+      return await this.establishVynSession(tokens, { provider, authMethod }, null)
+    } catch (failure) {
+      if (!tokensAreKept || keeper.closing) void keeper.finishing(client.revoke(tokens))
+      throw failure
+    }
   }
 
   async refresh(session: DesktopSession): Promise<DesktopSession> {
