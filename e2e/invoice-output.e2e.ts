@@ -1,0 +1,65 @@
+// An invoice's PDF as people choose, look at, save and print it.
+
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeAll, expect, it, onTestFinished } from 'vitest'
+import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
+import { invoicePdf } from '../local-services/business/invoice-pdf.ts'
+import type { Services } from '../local-services/index.ts'
+import { launch, serve, until } from './harness.ts'
+import { button, signedInAs, signIn } from './sign-in-page.ts'
+
+let business: BusinessWithBook
+let services: Services
+beforeAll(async () => {
+  services = await serve({
+    createBusiness: options => {
+      business = createBusiness(options)
+      return business
+    },
+  })
+})
+
+/** Where the bytes come from, in a workspace and at the POS. */
+const renders = /\.render_document_pdf$|^\/mobile\/invoices\/\d+\/pdf$/
+
+it.each([
+  { name: 'a workspace', fullName: 'Ines Okafor', workspace: 'acme' },
+  { name: 'the POS', fullName: 'Mara Lindqvist', workspace: undefined },
+])('saves and prints the very PDF that was looked at, at $name', async ({ fullName, workspace }) => {
+  const { book } = business
+  const application = await launch({ services })
+  const { page, system } = application
+  const username = fullName.split(' ')[0]?.toLowerCase() ?? ''
+  await signIn(application, { username, password: services.password, workspace })
+  await signedInAs(application, fullName)
+  const sale = book.sales.find(one => one.companyId === book.companies[0]?.id && !one.draft)
+  if (!sale) throw new Error('Nothing was sold')
+
+  const folder = await mkdtemp(join(tmpdir(), 'orvanta-pdf-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const path = join(folder, 'invoice.pdf')
+  system.script.saveFile = path
+  const rendered = () => services.switches.requests().filter(request => renders.test(request.path)).length
+  const before = rendered()
+
+  await page.evaluate(`location.hash = '/sales/${workspace ? sale.key : sale.id}'`)
+  await button(page, 'Preview PDF').click()
+  await page.locator('::-p-text(Preview, save, print and email drafts use this PDF snapshot.)').wait()
+  // It has changed since: what was looked at has not.
+  const seen = Buffer.from(invoicePdf(book, sale, workspace ? { statementAsOf: book.today } : {}))
+  const { remarks } = sale
+  sale.remarks = 'Changed'
+  onTestFinished(() => {
+    sale.remarks = remarks
+  })
+  await button(page, 'Save PDF').click()
+  const saved = await until('the file', () => readFile(path).catch(() => null))
+  expect(saved.equals(seen)).toBe(true)
+  await button(page, 'Print invoice').click()
+  const printed = await until('the print', () => system.calls.print.at(-1))
+  expect([Buffer.from(printed.pdf).equals(seen), rendered() - before]).toEqual([true, 1])
+  // Only a workspace keeps what it rendered, so that an e-mail can take it along.
+  expect((await page.$$('::-p-aria([name="Draft email"][role="button"])')).length).toBe(workspace ? 1 : 0)
+})
