@@ -40,7 +40,7 @@ const choose = async (page: Page, fieldName: string, name: string) => {
 }
 
 const money = (minor: number) => `AED ${(minor / 100).toLocaleString('en-US', { maximumFractionDigits: 0 })}`
-const estimate = (page: Page) => page.$eval('[aria-label="Draft estimate"] dd:last-of-type', one => one.textContent)
+const estimate = (page: Page) => page.$eval('[aria-label="Draft estimate"] div:last-child > dd', one => one.textContent)
 
 it.each([
   { name: 'a workspace', fullName: 'Ines Okafor', workspace: 'acme', backend: 'erpnext' },

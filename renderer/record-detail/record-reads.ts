@@ -3,6 +3,7 @@
 
 import { useInfiniteQuery, useQuery } from '@tanstack/react-query'
 import type { RecordDetail, RecordPage, StockMovementRow } from '../../shared/records.ts'
+import { invoiceDraftQuery } from '../invoices/index.ts'
 import { type RecordTarget, readAgain, recordDetailQuery, useReadSinceOpened } from '../record-frame/index.ts'
 import { inventoryScopeParams, readBusiness, useAppStore } from '../shell/index.ts'
 
@@ -46,22 +47,8 @@ export const useProductForm = (id: string, enabled: boolean) =>
     useQuery({ queryKey: ['product-form', id], queryFn: () => readProductForm(id), enabled, staleTime: 0 }),
   )
 
-export interface InvoiceDraft {
-  name: string
-  /** The version, for the server to compare. */
-  modified: unknown
-  actions?: DraftActions
-}
-
 export const useInvoiceDraft = (id: string, enabled: boolean) =>
-  useDeciding<InvoiceDraft>(
-    useQuery({
-      queryKey: ['sales-invoice-draft', id],
-      queryFn: () => readBusiness<InvoiceDraft>('sales_invoice_draft', { name: id }),
-      enabled,
-      staleTime: 0,
-    }),
-  )
+  useDeciding(useQuery({ ...invoiceDraftQuery(id), enabled }))
 
 const MOVEMENTS_PER_PAGE = 20
 

@@ -47,15 +47,17 @@ export const useFreshOptions = () => {
 
 const draftKey = (id: string) => ['sales-invoice-draft', id]
 
+/** Never fresh: what may be done with a draft rests on it. */
+export const invoiceDraftQuery = (id: string) =>
+  queryOptions({
+    queryKey: draftKey(id),
+    queryFn: () => readBusiness<SalesInvoiceDraft>('sales_invoice_draft', { name: id }),
+    staleTime: 0,
+  })
+
 /** `settled`: what is there was read since the page opened, and is not being read again. */
 export const useInvoiceDraft = (id: string | undefined) => {
-  const query = useQuery({
-    queryKey: draftKey(id ?? ''),
-    queryFn: () => readBusiness<SalesInvoiceDraft>('sales_invoice_draft', { name: id }),
-    enabled: id !== undefined,
-    staleTime: 0,
-    refetchOnMount: 'always',
-  })
+  const query = useQuery({ ...invoiceDraftQuery(id ?? ''), enabled: id !== undefined, refetchOnMount: 'always' })
   const { settled } = useReadSinceOpened(query)
   const { data: draft, error, isFetching, refetch } = query
   return { draft, error, settled, isFetching, refetch }

@@ -268,3 +268,22 @@ it('drops the draft of someone who has left the page before it was sent', async 
   await act(async () => answer(options()))
   expect([asked('create_sales_invoice'), pathname()]).toEqual([[], '/contacts'])
 })
+
+it('adds by Enter only what was found for the text in the field', async () => {
+  let answer = (_: Answer) => {}
+  const late = new Promise<Answer>(resolve => {
+    answer = resolve
+  })
+  const lamp = { ...desk, itemCode: 'LAMP', itemName: 'Lamp' }
+  server.options = ({ item_query }) => (item_query ? (late as unknown as Answer) : options())
+  start()
+  const field = await screen.findByRole('combobox', { name: 'Add a product' })
+  fireEvent.change(field, { target: { value: 'lamp' } })
+  await screen.findByRole('option', { name: /Oak desk/ })
+  fireEvent.keyDown(field, { key: 'Enter' })
+  await act(async () => answer(options({ items: [lamp] })))
+  await screen.findByRole('option', { name: /Lamp/ })
+  expect(screen.getByText('No products added yet')).toBeDefined()
+  fireEvent.keyDown(field, { key: 'Enter' })
+  expect(await screen.findByLabelText('Lamp quantity')).toBeDefined()
+})

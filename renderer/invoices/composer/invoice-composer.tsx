@@ -86,6 +86,7 @@ export const SalesInvoiceComposer = ({
   const [held, setHeld] = useState<SalesInvoiceOptions>()
   const answer = isAnswerTo(asked.data, form) ? asked.data : undefined
   if (answer && answer !== held) setHeld(answer)
+  const isCurrent = answer !== undefined && !asked.isPlaceholderData
   const options = answer ?? (isAnswerTo(held, form) ? held : undefined)
   if (answer && (isNew || loaded)) {
     const next = withOptions(form, answer, backend)
@@ -232,7 +233,7 @@ export const SalesInvoiceComposer = ({
           fixed={!isNew}
           customers={options?.customers ?? []}
           search={customerSearch}
-          waiting={asked.isPlaceholderData || request.customerQuery !== customerQuery}
+          waiting={!isCurrent || request.customerQuery !== customerQuery}
           onSearch={setCustomerSearch}
           onChange={customer => setForm(now => ({ ...now, customer }))}
         />
@@ -241,7 +242,7 @@ export const SalesInvoiceComposer = ({
           products={options?.items ?? []}
           currency={currency}
           search={productSearch}
-          waiting={asked.isPlaceholderData || request.itemQuery !== itemQuery}
+          waiting={!isCurrent || request.itemQuery !== itemQuery}
           onSearch={setProductSearch}
           onAdd={product => {
             setForm(now => ({ ...now, lines: addItem(now.lines, product, now.location) }))

@@ -86,14 +86,22 @@ export const TotalsCard = ({ totals, currency }: { totals: DraftTotals; currency
   return (
     <section className={styles.totals} aria-label="Draft estimate">
       <dl>
-        <dt>Estimated subtotal</dt>
-        <dd>{money(subtotal)}</dd>
-        <dt>Estimated invoice discount</dt>
-        <dd>- {money(discount)}</dd>
-        <dt>Estimated tax {taxRate !== 0 && `(${taxRate}%)`}</dt>
-        <dd>{money(tax)}</dd>
-        <dt>Estimated total</dt>
-        <dd>{money(total)}</dd>
+        <div>
+          <dt>Estimated subtotal</dt>
+          <dd>{money(subtotal)}</dd>
+        </div>
+        <div>
+          <dt>Estimated invoice discount</dt>
+          <dd>- {money(discount)}</dd>
+        </div>
+        <div>
+          <dt>Estimated tax {taxRate !== 0 && `(${taxRate}%)`}</dt>
+          <dd>{money(tax)}</dd>
+        </div>
+        <div>
+          <dt>Estimated total</dt>
+          <dd>{money(total)}</dd>
+        </div>
       </dl>
       <p>Preview only. The server calculates the authoritative taxes and totals after the draft is saved.</p>
     </section>
