@@ -29,8 +29,6 @@ export interface ChatActivity {
   lastProgressStamp: string | null
   /** Why a queued turn waits. */
   delayed: { code: string; text: string } | null
-  /** What the turn has used so far, when the service tells. */
-  confirmedTokens?: number
 }
 
 /** The reply that is being written, as far as it has come. The saved reply takes its place. */

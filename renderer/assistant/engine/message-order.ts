@@ -1,0 +1,17 @@
+import type { VynAiMessage } from '../../../shared/assistant/index.ts'
+
+/** By their ids; those that the service hasn't confirmed come last, as they were written. */
+export const orderMessages = (messages: readonly VynAiMessage[]): VynAiMessage[] => {
+  const place = ({ id }: VynAiMessage) => (id < 0 ? Number.POSITIVE_INFINITY : id)
+  return messages.toSorted((left, right) => (place(left) === place(right) ? 0 : place(left) - place(right)))
+}
+
+/** What is held already stays as it is. */
+export const deduplicateMessages = (
+  current: readonly VynAiMessage[],
+  incoming: readonly VynAiMessage[],
+): readonly VynAiMessage[] => {
+  if (incoming.length === 0) return current
+  const held = new Set(current.map(({ id }) => id))
+  return orderMessages([...current, ...incoming.filter(({ id }) => !held.has(id))])
+}
