@@ -26,6 +26,7 @@ import type {
   VynAiProject,
   VynAiProjectFile,
   VynAiProjectInput,
+  VynAiRealtimeEvent,
   VynAiRetryableFailure,
   VynAiRetryInput,
   VynAiRetryReceipt,
@@ -35,6 +36,7 @@ import type {
   VynAiSettingsInput,
   VynAiSpeechReceipt,
   VynAiStopReceipt,
+  VynAiStreamEvent,
   VynAiTranscriptPage,
 } from './assistant/index.ts'
 import type { EventKey, OneWayKey, RequestKey } from './channels.ts'
@@ -49,7 +51,13 @@ import type { DesktopConfig } from './config.ts'
 import type { CachedDashboardSnapshot, DashboardFilters, DashboardSnapshot } from './dashboard.ts'
 import type { DocumentPdfInput, DocumentPdfOptions, DocumentPdfSnapshot, DocumentPdfTarget } from './document-pdf.ts'
 import type { BackgroundAiNavigation, DocumentReviewTarget, PendingVoiceShortcut } from './opened-targets.ts'
-import type { OrvantaEvent, RealtimeStatus } from './realtime.ts'
+import type {
+  OrvantaEvent,
+  OwnVynAiConnectionEvent,
+  OwnVynAiControlPlaneEvent,
+  RealtimeStatus,
+  VynAiReconcileSnapshot,
+} from './realtime.ts'
 import type {
   BrowserSignIn,
   LoginRequest,
@@ -202,6 +210,13 @@ export interface EventTypes {
   appShortcut: ShortcutCommand
   realtimeStatus: RealtimeStatus
   realtimeEvent: OrvantaEvent
+  realtimeVynAiStream: VynAiStreamEvent
+  /** What was shown of unfinished replies must go: their rest may never come. */
+  realtimeVynAiStreamReset: void
+  realtimeVynAiEvent: VynAiRealtimeEvent
+  realtimeVynAiControlPlaneEvent: OwnVynAiControlPlaneEvent
+  realtimeVynAiConnectionEvent: OwnVynAiConnectionEvent
+  realtimeVynAiReconcile: VynAiReconcileSnapshot
   appShowShortcuts: void
   approvalInboxNavigate: void
   backgroundAiNavigate: void

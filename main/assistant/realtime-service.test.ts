@@ -1,4 +1,6 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { type AddressInfo, createServer } from 'node:net'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
+import type { Json } from '../../local-services/assistant/scripted-desk.ts'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import type { AppWindow } from '../../platform/index.ts'
 import { createMemoryPlatform } from '../../platform/memory/index.ts'
@@ -11,7 +13,7 @@ import { createHttp, type HttpRequest, type Log, NoAnswerError, systemClock } fr
 import { ManualClock } from '../core/manual-clock.ts'
 import { answerWith } from '../core/scripted-http.ts'
 import type { DesktopSession } from '../identity/index.ts'
-import { posSession } from '../identity/scripted-sessions.ts'
+import { posSession, siteSession } from '../identity/scripted-sessions.ts'
 import { AuthService, type SecureStore } from '../sign-in/index.ts'
 import { RealtimeService } from './index.ts'
 
@@ -33,12 +35,15 @@ const event: OrvantaEvent = {
 const createScreens = () => {
   const statuses: string[] = []
   const events: unknown[] = []
+  /** What the assistant pushes, by channel. */
+  const assistant: [string, Json][] = []
   const send = (channel: string, payload: unknown) => {
     if (channel === channels.realtimeStatus) statuses.push(String(payload))
-    if (channel === channels.realtimeEvent) events.push(payload)
+    else if (channel === channels.realtimeEvent) events.push(payload)
+    else assistant.push([channel, payload])
   }
   const window = { destroyed: false, messages: { send } } as unknown as AppWindow
-  return { statuses, events, liveWindow: () => window }
+  return { statuses, events, assistant, liveWindow: () => window }
 }
 
 describe('with the services', () => {
@@ -54,18 +59,20 @@ describe('with the services', () => {
     const outside = { http: createHttp(), clock: systemClock, log: () => {}, network: createNetwork({}) }
     realtime = new RealtimeService(screens.liveWindow, vynApiUrl, outside)
     realtime.setAuthExpiryHandler(reason => refusals.push(reason))
+    realtime.setEnterpriseVynAiAuthExpiryHandler(reason => refusals.push(`enterprise ${reason}`))
   })
   afterEach(() => realtime.disconnect())
 
   const signIn = async (provider: string, http = createHttp()): Promise<DesktopSession> => {
     const { facts, opener } = createMemoryPlatform()
-    const store = { deviceId: async () => crypto.randomUUID(), saveSession: async () => {} } as unknown as SecureStore
+    const device = crypto.randomUUID()
+    const store = { deviceId: async () => device, saveSession: async () => {} } as unknown as SecureStore
     const outside = { http, clock: systemClock, log: () => {} }
     const auth = new AuthService({ ...outside, store, config: createConfigReader(facts), facts, opener })
     const siteUrl = services.workspaces[0]
     const outcome = await auth.login({ provider, username: 'mara', password: services.password, siteUrl } as never)
     if (outcome.kind !== 'authenticated') throw new Error('A session was expected')
-    return outcome.session
+    return provider === 'erpnext' ? auth.refreshVynAiProof(outcome.session) : outcome.session
   }
   const status = () => expect.poll(() => screens.statuses.at(-1), patience)
 
@@ -127,9 +134,39 @@ describe('with the services', () => {
   })
 
   it.each([
+    ['vyn', undefined],
+    ['erpnext', services.workspaces[0]],
+  ])('streams what the assistant writes at %s', async (provider, workspace) => {
+    const { switches } = services
+    const told = (channel: string) => screens.assistant.filter(([name]) => name === channel).map(([, frame]) => frame)
+    let readings = 0
+    realtime.setVynAiReconcileHandler(async () => {
+      readings++
+      return { chats: [] }
+    })
+    realtime.connect(await signIn(provider))
+    await status().toBe('live')
+    await expect.poll(() => readings, patience).toBeGreaterThan(0)
+    await expect.poll(() => switches.pushToAssistant('mara', 'vyn-ai.event', {}), patience).toBe(1)
+
+    const chat = await switches.say('mara', 'How are sales?', { workspace })
+    await expect.poll(() => told(channels.realtimeVynAiEvent).at(-1)?.type, patience).toBe('completed')
+    const pieces = told(channels.realtimeVynAiStream)
+    expect(pieces.filter(({ kind }) => kind === 'answer_delta').length).toBeGreaterThan(1)
+    expect(pieces.at(-1)).toMatchObject({ kind: 'end', chat_id: chat })
+
+    const resets = () => told(channels.realtimeVynAiStreamReset).length
+    const [before, read] = [resets(), readings]
+    switches.breakLiveConnections()
+    await expect.poll(() => readings, patience).toBeGreaterThan(read)
+    expect(resets()).toBeGreaterThan(before)
+    await status().toBe('live')
+  })
+
+  it.each([
     ['vyn', ['vyn-realtime-auth-rejected']],
-    // A workspace's session is renewed by other means.
-    ['erpnext', []],
+    // A workspace's own token is renewed by other means.
+    ['erpnext', ['enterprise vyn-realtime-auth-rejected']],
   ])('says once that %s refuses the credentials', async (provider, expected) => {
     realtime.connect(await signIn(provider))
     await status().toBe('live')
@@ -137,7 +174,7 @@ describe('with the services', () => {
     services.switches.setLiveConnections(false)
     services.switches.setLiveConnections(true)
     await status().toBe('expired')
-    expect(refusals).toEqual(expected)
+    await expect.poll(() => refusals, patience).toEqual(expected)
   })
 })
 
@@ -152,6 +189,18 @@ describe('without them', () => {
     auth_endpoint: '/mobile-app/v1/realtime/auth',
     channel: 'private-business.7',
     event: 'orvanta.event',
+  }
+
+  const proof = { ...posSession.vyn, business_id: 0, source: 'enterprise' }
+  /** A workspace's user who reaches nothing of it but the assistant. */
+  const assistantAlone = { ...siteSession, vyn: proof }
+  const own = {
+    ...discovery,
+    channel: 'private-business.7.user.3',
+    event: 'vyn-ai.event',
+    business_id: 7,
+    user_id: 3,
+    vyn_ai_channel: 'private-business.7.user.3',
   }
 
   /** `answer` is a status, the page of a firewall, or what the discovery says; null stands for no answer. */
@@ -173,7 +222,10 @@ describe('without them', () => {
     const outside = { http, clock, log, network: createNetwork({}) }
     const realtime = new RealtimeService(screens.liveWindow, vynApiUrl, outside)
     realtime.setAuthExpiryHandler(reason => refusals.push(reason))
-    realtime.connect(given)
+    realtime.setEnterpriseVynAiAuthExpiryHandler(reason => refusals.push(reason))
+    realtime.setVynAiReconcileHandler(async () => ({ chats: [] }))
+    if (given === assistantAlone) realtime.reconnectEnterpriseVynAi(given)
+    else realtime.connect(given)
     await clock.pass(0)
     return { ...screens, clock, logged, realtime, refusals, requests }
   }
@@ -213,6 +265,42 @@ describe('without them', () => {
     expect(statuses.at(-1)).toBe(status)
     expect(refusals).toHaveLength(refused)
     expect(requests.filter(request => request.method === 'GET')).toHaveLength(1)
+  })
+
+  it.each([
+    ['a refused token', 401, ['vyn-realtime-auth-rejected']],
+    ['a channel of the whole business', { ...discovery, business_id: 7, user_id: 3 }, []],
+    ['a channel of nobody', { ...own, user_id: undefined }, []],
+    ['no business', { ...own, business_id: undefined }, []],
+    ['another person’s channel', { ...own, user_id: 4 }, []],
+  ])('the assistant’s own connection ends on %s', async (_what, answer, refused) => {
+    const { assistant, clock, refusals, requests, statuses } = await start(answer, assistantAlone)
+    await clock.pass(10 * 60_000)
+    expect(statuses).toEqual(['connecting', 'offline'])
+    expect(refusals).toEqual(refused)
+    expect(requests.filter(request => request.method === 'GET')).toHaveLength(1)
+    // The chats are read all the same.
+    expect(assistant.map(([channel]) => channel)).toContain(channels.realtimeVynAiReconcile)
+  })
+
+  it.each([401, 404, null])('leaves the status to the site when the assistant answers %j', async answer => {
+    const silent = createServer()
+    onTestFinished(() => void silent.close())
+    await new Promise<void>(resolve => silent.listen(0, '127.0.0.1', resolve))
+    const siteUrl = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`
+    const { logged, realtime, statuses } = await start(answer, { ...assistantAlone, siteUrl })
+    expect(logged).not.toEqual([])
+    expect(statuses).toEqual(['offline', 'connecting'])
+    realtime.disconnect()
+  })
+
+  it('tells an observer of changes alone', async () => {
+    const { realtime } = await start(404)
+    const seen: string[] = []
+    realtime.setStatusObserver(status => seen.push(status))
+    realtime.disconnect()
+    realtime.connect({ ...posSession, vyn: undefined })
+    expect(seen).toEqual(['connecting', 'expired'])
   })
 
   it('tries again when a firewall refuses', async () => {

@@ -1,15 +1,15 @@
 import type { Network, Stop } from '../../platform/index.ts'
-import type { VynAiChatSummary } from '../../shared/assistant/index.ts'
 import type { RealtimeStatus } from '../../shared/realtime.ts'
-import { type Clock, errorName, type Http, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
+import { type Clock, errorName, errorText, type Http, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
+import type { DesktopSession, VynProof } from '../identity/index.ts'
 import { isOrvantaEvent } from './realtime/orvanta-event.ts'
 import { connectEnterprise } from './realtime/site-connection.ts'
 import { VynConnection } from './realtime/vyn-connection.ts'
+import { type VynAiEventObserver, VynFrames } from './realtime/vyn-frames.ts'
+import { type VynAiReconcileHandler, VynReconciliation } from './realtime/vyn-reconciliation.ts'
 import { VynTelemetry } from './realtime/vyn-telemetry.ts'
 
 export type AuthExpiryHandler = (reason: string) => void
-export type VynAiReconcileHandler = () => Promise<{ chats: VynAiChatSummary[] }>
 
 export interface RealtimeServices {
   http: Http
@@ -19,22 +19,35 @@ export interface RealtimeServices {
 }
 
 /**
- * The one push connection of the process: it tells the screens of changes in the business, and how it fares itself.
- * What the assistant pushes doesn't come this way yet, so its hooks are never called.
+ * The one push connection of the process: it tells of changes in the business and of the assistant's work, and how it
+ * fares itself. A Vyn POS session has one connection for both. In a workspace the site tells of the business, and a
+ * second connection carries the assistant.
  */
 export class RealtimeService {
   private status: RealtimeStatus = 'offline'
-  /** Once closed, a connection is silent: whatever is told comes from this one. */
-  private close: Stop = () => undefined
+  private closeSite: Stop | null = null
+  private vyn: VynConnection | null = null
   private readonly telemetry: VynTelemetry
+  private readonly reconciliation: VynReconciliation
+  private readonly frames: VynFrames
+  private statusObserver: ((status: RealtimeStatus) => void) | null = null
+  private readonly approvalWakeSubscribers = new Set<{ wake: (payload?: unknown) => void }>()
   private authExpiryHandler: AuthExpiryHandler = () => undefined
+  private enterpriseVynAiAuthExpiryHandler: AuthExpiryHandler = () => undefined
 
   constructor(
     private readonly liveWindow: LiveWindow,
     private readonly vynApiUrl: string,
     private readonly services: RealtimeServices,
   ) {
-    this.telemetry = new VynTelemetry(services)
+    const telemetry = new VynTelemetry(services)
+    const reconciliation = new VynReconciliation(
+      snapshot => sendEvent(liveWindow, 'realtimeVynAiReconcile', snapshot),
+      { ...services, telemetry },
+    )
+    this.telemetry = telemetry
+    this.reconciliation = reconciliation
+    this.frames = new VynFrames(liveWindow, { ...services, telemetry, reconciliation })
   }
 
   currentStatus(): RealtimeStatus {
@@ -44,59 +57,127 @@ export class RealtimeService {
   connect(session: DesktopSession): void {
     this.disconnect()
     this.setStatus('connecting')
-    if (session.backend === 'vyn') this.connectVyn(session)
-    else
-      this.close = connectEnterprise(
-        session,
-        { status: status => this.setStatus(status), event: event => void this.receiveEvent(event) },
-        this.services,
-      )
+    this.reconciliation.begin()
+    if (session.vyn) this.reconciliation.request()
+    if (session.backend === 'erpnext') this.connectEnterprise(session)
+    if (session.vyn) this.connectVyn(session, session.vyn, false)
+    else if (session.backend === 'vyn') {
+      this.setStatus('expired')
+      this.signalVynAuthExpired('vyn-session-invalid')
+    }
   }
 
   disconnect(): void {
-    this.close()
-    this.close = () => undefined
-    this.telemetry.clearVynTelemetry()
+    this.closeSite?.()
+    this.closeSite = null
+    this.closeVyn()
     this.setStatus('offline')
   }
 
-  /** The screens forget the status whenever the session is published anew, so they are told again. */
+  /** For a workspace's user whose access to the assistant was renewed. The connection to the site stays as it is. */
   reconnectEnterpriseVynAi(session: DesktopSession): void {
-    if (session.backend === 'erpnext' && session.vyn?.source === 'enterprise') this.publishStatus()
+    if (session.backend !== 'erpnext' || session.vyn?.source !== 'enterprise') return
+    this.closeVyn()
+    // The screens forget the status whenever the session is published anew, so they are told again.
+    if (this.closeSite) this.publishStatus()
+    else this.setStatus('connecting')
+    this.reconciliation.begin()
+    this.reconciliation.request()
+    this.connectVyn(session, session.vyn, true)
   }
 
   setAuthExpiryHandler(handler: AuthExpiryHandler): void {
     this.authExpiryHandler = handler
   }
 
-  setEnterpriseVynAiAuthExpiryHandler(_handler: AuthExpiryHandler): void {}
+  setEnterpriseVynAiAuthExpiryHandler(handler: AuthExpiryHandler): void {
+    this.enterpriseVynAiAuthExpiryHandler = handler
+  }
 
-  setVynAiReconcileHandler(_handler: VynAiReconcileHandler): void {}
+  /** Called after the screens were told, and only when the status is another. */
+  setStatusObserver(observer: ((status: RealtimeStatus) => void) | null): void {
+    this.statusObserver = observer
+  }
 
-  requestVynAiReconciliation(_delay?: number): void {}
+  /** The first to hear of a chat's events, before the subscribers and the screens. */
+  setVynAiEventObserver(observer: VynAiEventObserver | null): void {
+    this.frames.setObserver(observer)
+  }
 
-  ensureVynAiReconciliation(_delay?: number): void {}
+  onVynAiEvent(subscriber: VynAiEventObserver): Stop {
+    return this.frames.subscribe(subscriber)
+  }
 
-  private connectVyn({ vyn, siteUrl }: DesktopSession): void {
-    if (!vyn) {
-      this.setStatus('expired')
-      this.signalVynAuthExpired('vyn-session-invalid')
-      return
-    }
-    const connection = new VynConnection(
-      new URL(this.vynApiUrl || siteUrl).origin,
-      vyn,
+  /** Called whenever the approvals of a workspace may have changed, which includes every new connection to its site. */
+  onApprovalWake(wake: (payload?: unknown) => void): Stop {
+    const subscriber = { wake }
+    this.approvalWakeSubscribers.add(subscriber)
+    return () => this.approvalWakeSubscribers.delete(subscriber)
+  }
+
+  /** How the list of chats is read. */
+  setVynAiReconcileHandler(handler: VynAiReconcileHandler): void {
+    this.reconciliation.setHandler(handler)
+  }
+
+  setVynAiReconcileObserver(observer: (() => void) | null): void {
+    this.reconciliation.setObserver(observer)
+  }
+
+  /** Has the list of chats read after a moment, or after the delay, and given to the screens. */
+  requestVynAiReconciliation(delay?: number): void {
+    this.reconciliation.request(delay)
+  }
+
+  /** The same, unless it is about to happen anyway. */
+  ensureVynAiReconciliation(delay?: number): void {
+    this.reconciliation.ensure(delay)
+  }
+
+  private connectEnterprise(session: DesktopSession): void {
+    this.closeSite = connectEnterprise(
+      session,
       {
         status: status => this.setStatus(status),
+        event: event => void this.receiveEvent(event),
+        approvalWake: payload => this.wakeApprovals(payload),
+      },
+      this.services,
+    )
+  }
+
+  private connectVyn(session: DesktopSession, proof: VynProof, reconnect: boolean): void {
+    const secondary = session.backend === 'erpnext'
+    const { frames, reconciliation, telemetry } = this
+    this.vyn = new VynConnection(
+      { origin: new URL(this.vynApiUrl || session.siteUrl).origin, proof, secondary, reconnect },
+      {
+        status: status => {
+          // While there is a connection to a site, the status is its own.
+          if (!this.closeSite) this.setStatus(status)
+        },
         event: event => {
           const accepted = this.receiveEvent(event)
-          this.telemetry.recordVynEvent(accepted ? { occurredAt: accepted.occurred_at } : 'malformed')
+          telemetry.recordVynEvent(accepted ? { occurredAt: accepted.occurred_at } : 'malformed')
         },
-        refused: reason => this.signalVynAuthExpired(reason),
+        refused: reason => {
+          if (secondary) this.signalEnterpriseVynAiAuthExpired(reason)
+          else this.signalVynAuthExpired(reason)
+        },
+        vynAiEvent: (frame, owner) => frames.receiveVynAiEvent(frame, owner),
+        vynAiStream: (frame, owner) => frames.receiveVynAiStream(frame, owner),
+        streamReset: () => sendEvent(this.liveWindow, 'realtimeVynAiStreamReset'),
+        missed: () => reconciliation.request(1),
       },
-      { ...this.services, telemetry: this.telemetry },
+      { ...this.services, telemetry },
     )
-    this.close = () => connection.close()
+  }
+
+  private closeVyn(): void {
+    this.vyn?.close()
+    this.vyn = null
+    this.telemetry.clearVynTelemetry()
+    this.reconciliation.end()
   }
 
   private signalVynAuthExpired(reason: string): void {
@@ -106,6 +187,17 @@ export class RealtimeService {
       this.authExpiryHandler(reason)
     } catch (failure) {
       log('warn', 'Vyn realtime expiry handler failed', { name: errorName(failure) })
+    }
+  }
+
+  private signalEnterpriseVynAiAuthExpired(reason: string): void {
+    const { log } = this.services
+    this.reconciliation.request(1)
+    log('warn', 'Enterprise Vyn AI realtime authentication expired', { reason })
+    try {
+      this.enterpriseVynAiAuthExpiryHandler(reason)
+    } catch (failure) {
+      log('warn', 'Enterprise Vyn AI realtime expiry handler failed', { name: errorName(failure) })
     }
   }
 
@@ -119,9 +211,26 @@ export class RealtimeService {
     return event
   }
 
+  private wakeApprovals(payload?: unknown): void {
+    for (const { wake } of this.approvalWakeSubscribers) {
+      try {
+        wake(payload)
+      } catch {
+        // Each of them tells of its own failures.
+      }
+    }
+  }
+
   private setStatus(status: RealtimeStatus): void {
+    const changed = status !== this.status
     this.status = status
     this.publishStatus()
+    if (!changed) return
+    try {
+      this.statusObserver?.(status)
+    } catch (failure) {
+      this.services.log('warn', 'Realtime status observer failed', { message: errorText(failure) })
+    }
   }
 
   /** Also when nothing has changed: each "live" makes the screens read anew. */

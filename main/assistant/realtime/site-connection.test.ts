@@ -18,7 +18,12 @@ it('comes back every five minutes to a site that turned it away, until it is sto
   const clock = new ManualClock()
   const statuses: string[] = []
   const siteUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const listener = { status: (status: string) => void statuses.push(status), event: () => {} }
+  const wakes: unknown[] = []
+  const listener = {
+    status: (status: string) => void statuses.push(status),
+    event: () => {},
+    approvalWake: (payload?: unknown) => void wakes.push(payload),
+  }
   const network = { proxyFor: () => null }
   const stop = connectEnterprise({ ...siteSession, siteUrl }, listener, { clock, log: () => {}, network })
   const status = () => expect.poll(() => statuses.at(-1), { timeout: 10_000 })
@@ -27,10 +32,13 @@ it('comes back every five minutes to a site that turned it away, until it is sto
   maintenance = false
   await clock.pass(5 * 60_000)
   await status().toBe('live')
+  site.emit('orvanta_approval_inbox_changed', { approval: 'A-1' })
+  await expect.poll(() => wakes).toEqual([undefined, { approval: 'A-1' }])
   site.disconnectSockets()
   await status().toBe('expired')
   await clock.pass(5 * 60_000)
   await status().toBe('live')
+  expect(wakes).toHaveLength(3)
   site.disconnectSockets()
   await status().toBe('expired')
   stop()

@@ -8,6 +8,11 @@ const RETRY_BASE_MS = 1_000
 const RETRY_MAX_MS = 30_000
 const RETRY_SLOW_MS = 5 * 60_000
 
+export interface SiteListener extends ConnectionListener {
+  /** The workspace's approvals may have changed. What the site says of it comes unchecked, and nothing on connecting. */
+  approvalWake(payload?: unknown): void
+}
+
 const tunnel = async (proxy: string | null) => {
   if (proxy === null) return undefined
   const { HttpsProxyAgent } = await import('https-proxy-agent')
@@ -20,7 +25,7 @@ const tunnel = async (proxy: string | null) => {
  */
 export const connectEnterprise = (
   session: DesktopSession,
-  listener: ConnectionListener,
+  listener: SiteListener,
   { clock, log, network }: { clock: Clock; log: Log; network: Pick<Network, 'proxyFor'> },
 ): Stop => {
   let stopped = false
@@ -57,6 +62,7 @@ export const connectEnterprise = (
     socket.on('connect', () => {
       listener.status('live')
       log('info', 'Orvanta realtime connected')
+      listener.approvalWake()
     })
     socket.on('disconnect', reason => {
       const turnedAway = reason === 'io server disconnect'
@@ -80,6 +86,7 @@ export const connectEnterprise = (
       retryLater()
     })
     socket.on('orvanta_event', (event: unknown) => listener.event(event))
+    socket.on('orvanta_approval_inbox_changed', (payload: unknown) => listener.approvalWake(payload))
   }
 
   open().catch(failure => {

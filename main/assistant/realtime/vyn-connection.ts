@@ -3,10 +3,14 @@ import type { ChannelAuthorizationCallback } from 'pusher-js'
 import type { Network, Stop } from '../../../platform/index.ts'
 import { type Clock, errorName, type Http, type HttpRequest, type Log, vynHeaders } from '../../core/index.ts'
 import type { VynProof } from '../../identity/index.ts'
+import { backoff } from './backoff.ts'
 import type { ConnectionListener } from './connection-listener.ts'
 import { isAuthenticationRejection, isTransientHttpFailure, RefusedAnswerError } from './failures.ts'
+import type { ChannelOwner } from './vyn-frames.ts'
 import {
+  ASSISTANT_EVENT,
   BUSINESS_EVENT,
+  STREAM_EVENT,
   type VynRealtimeConfig,
   vynEnvelopeData,
   vynRealtimeConfig,
@@ -14,15 +18,9 @@ import {
 } from './vyn-realtime-config.ts'
 import type { VynFailureKind, VynTelemetry } from './vyn-telemetry.ts'
 
-const VYN_RETRY_BASE_MS = 1_000
-const VYN_RETRY_MAX_MS = 30_000
 const VYN_RETRY_LIMIT = 6
 const VYN_RETRY_SLOW_MS = 5 * 60_000
 const TIMEOUT = 15_000
-
-/** Before the nth fast retry: twice as long each time, shortened by up to a quarter so that not all come at once. */
-const vynRetryDelay = (n: number): number =>
-  Math.round(Math.min(VYN_RETRY_MAX_MS, VYN_RETRY_BASE_MS * 2 ** (n - 1)) * (0.75 + Math.random() / 4))
 
 const vynProofHeaders = (proof: VynProof): Record<string, string> => ({
   ...vynHeaders(proof),
@@ -38,6 +36,24 @@ type ProxiedSocket = new (
 export interface VynConnectionListener extends ConnectionListener {
   /** The service refused the credentials, and this connection has ended. Told once. */
   refused(reason: string): void
+  /** A step of a chat or another change of the assistant's, unchecked. */
+  vynAiEvent(frame: unknown, owner: ChannelOwner): void
+  /** A piece of a reply that is being written, unchecked. */
+  vynAiStream(frame: unknown, owner: ChannelOwner): void
+  /** The rest of the pieces may never come. Also told when the connection is closed. */
+  streamReset(): void
+  /** Events of the assistant may have been missed. */
+  missed(): void
+}
+
+export interface VynConnectionOptions {
+  /** Scheme, host and port of the service. */
+  origin: string
+  proof: VynProof
+  /** Beside the connection to a workspace: it carries the assistant's events alone. */
+  secondary: boolean
+  /** It takes the place of another one. */
+  reconnect: boolean
 }
 
 export interface VynConnectionServices {
@@ -60,17 +76,19 @@ export class VynConnection {
   private stopRetryTimer: Stop | null = null
   private readonly requests = new AbortController()
   private readonly headers: Record<string, string>
+  /** What the log calls it. */
+  private readonly name: string
 
   constructor(
-    /** Scheme, host and port of the service. */
-    private readonly origin: string,
-    private readonly proof: VynProof,
+    private readonly options: VynConnectionOptions,
     private readonly listener: VynConnectionListener,
     private readonly outside: VynConnectionServices,
   ) {
+    const { origin, proof, secondary, reconnect } = options
+    this.name = secondary ? 'Enterprise Vyn AI realtime' : 'Vyn realtime'
     this.headers = vynProofHeaders(proof)
     outside.telemetry.prepareVynTelemetry(`${origin}${vynRealtimePath}/telemetry`, this.headers)
-    void this.connectVyn(false)
+    void this.connectVyn(reconnect)
   }
 
   close(): void {
@@ -82,22 +100,24 @@ export class VynConnection {
   }
 
   private async connectVyn(reconnect: boolean): Promise<void> {
+    const { origin, proof, secondary } = this.options
     this.outside.telemetry.recordVynConnectionAttempt(reconnect)
     try {
-      const body = await this.exchange({ method: 'GET', url: `${this.origin}${vynRealtimePath}` })
-      const config = vynRealtimeConfig(body, this.proof.business_id, new URL(this.origin).hostname)
+      const body = await this.exchange({ method: 'GET', url: `${origin}${vynRealtimePath}` })
+      const config = vynRealtimeConfig(body, secondary ? null : proof.business_id, new URL(origin).hostname)
       const { default: Pusher } = await import('pusher-js')
       if (!this.ended) this.open(Pusher, config)
     } catch (failure) {
-      this.classify(failure, 'connection', {
-        transient: 'Vyn realtime discovery failed',
-        final: 'Vyn returned an unusable realtime configuration',
-      })
+      const unusable = secondary
+        ? 'Vyn returned unusable Enterprise AI realtime configuration'
+        : 'Vyn returned an unusable realtime configuration'
+      this.classify(failure, 'connection', { transient: `${this.name} discovery failed`, final: unusable })
     }
   }
 
-  private open(Pusher: typeof PusherClient, { appKey, host, channel: name }: VynRealtimeConfig): void {
+  private open(Pusher: typeof PusherClient, config: VynRealtimeConfig): void {
     const { log, network, telemetry } = this.outside
+    const { appKey, host } = config
     // The client has no setting for a proxy, but what it connects with has.
     const Socket = Pusher.Runtime.getWebSocketAPI() as ProxiedSocket
     const proxy = { origin: network.proxyFor(`wss://${host}`) ?? undefined }
@@ -132,21 +152,20 @@ export class VynConnection {
           log('info', 'Vyn realtime transport connected')
           return
         }
-        // The client gives up for good in these two states.
-        if (current === 'failed' || current === 'disconnected') {
-          this.scheduleVynRetry('Vyn realtime connection failed')
-          return
-        }
+        this.listener.streamReset()
         const initial = previous === undefined || previous === 'initialized'
         if (current === 'connecting' && !initial) telemetry.recordVynConnectionAttempt(true)
-        this.listener.status(initial ? 'connecting' : 'reconnecting')
+        // The client gives up for good in these two states.
+        if (current === 'failed' || current === 'disconnected') this.scheduleVynRetry(`${this.name} connection failed`)
+        else this.listener.status(initial ? 'connecting' : 'reconnecting')
       }),
     )
     pusher.connection.bind(
       'error',
       whileCurrent((failure: unknown) => {
+        this.listener.streamReset()
         if (isAuthenticationRejection(failure)) {
-          this.signalVynAuthExpired('vyn-realtime-auth-rejected')
+          this.signalVynAuthExpired()
           return
         }
         telemetry.recordVynFailure('connection')
@@ -154,12 +173,21 @@ export class VynConnection {
         log('warn', 'Vyn realtime connection failed', { name: errorName(failure) })
       }),
     )
+    this.join(pusher, config, whileCurrent)
+  }
 
+  private join(
+    pusher: PusherClient,
+    { channel: name, vynAiChannel, businessId, userId }: VynRealtimeConfig,
+    whileCurrent: <T extends unknown[]>(act: (...details: T) => void) => (...details: T) => void,
+  ): void {
+    const { log, telemetry } = this.outside
     const channel = pusher.subscribe(name)
     channel.bind(
       'pusher:subscription_succeeded',
       whileCurrent(() => {
         this.vynRetryAttempt = 0
+        this.listener.missed()
         this.listener.status('live')
         log('info', 'Vyn realtime connected')
       }),
@@ -167,14 +195,49 @@ export class VynConnection {
     channel.bind(
       'pusher:subscription_error',
       whileCurrent((failure: unknown) => {
-        if (isAuthenticationRejection(failure)) this.signalVynAuthExpired('vyn-realtime-auth-rejected')
-        else this.scheduleVynRetry('Vyn realtime subscription failed')
+        this.listener.streamReset()
+        if (isAuthenticationRejection(failure)) this.signalVynAuthExpired()
+        else this.scheduleVynRetry(`${this.name} subscription failed`)
       }),
     )
-    channel.bind(
-      BUSINESS_EVENT,
-      whileCurrent((event: unknown) => this.listener.event(event)),
+    if (!this.options.secondary)
+      channel.bind(
+        BUSINESS_EVENT,
+        whileCurrent(event => this.listener.event(event)),
+      )
+    if (userId === undefined) return
+
+    const owner = { businessId, userId }
+    const own = vynAiChannel === name ? channel : pusher.subscribe(vynAiChannel)
+    if (own !== channel) {
+      own.bind(
+        'pusher:subscription_succeeded',
+        whileCurrent(() => {
+          this.listener.missed()
+          log('info', 'Vyn AI user realtime connected')
+        }),
+      )
+      // The business's channel goes on without it, and the chats are read instead.
+      own.bind(
+        'pusher:subscription_error',
+        whileCurrent((failure: unknown) => {
+          this.listener.streamReset()
+          telemetry.recordVynFailure(isAuthenticationRejection(failure) ? 'authentication' : 'connection')
+          log('warn', 'Vyn AI user realtime subscription failed', { name: errorName(failure) })
+          this.listener.missed()
+        }),
+      )
+    }
+    own.bind(
+      ASSISTANT_EVENT,
+      whileCurrent(frame => this.listener.vynAiEvent(frame, owner)),
     )
+    // A whole business doesn't read along while one of its people is answered.
+    if (vynAiChannel.endsWith(`.user.${userId}`))
+      own.bind(
+        STREAM_EVENT,
+        whileCurrent(frame => this.listener.vynAiStream(frame, owner)),
+      )
   }
 
   /** Has the service sign for the channel that the client wants to join. */
@@ -184,7 +247,7 @@ export class VynConnection {
     answer: ChannelAuthorizationCallback,
   ): Promise<void> {
     try {
-      const url = `${this.origin}${vynRealtimePath}/auth`
+      const url = `${this.options.origin}${vynRealtimePath}/auth`
       const { auth } = vynEnvelopeData(await this.exchange({ method: 'POST', url, body }))
       if (typeof auth !== 'string' || auth === '') throw new Error('Vyn returned an invalid realtime authorization.')
       if (this.pusher !== pusher) throw new Error('Vyn realtime authorization was cancelled.')
@@ -192,8 +255,8 @@ export class VynConnection {
     } catch (failure) {
       if (this.pusher === pusher)
         this.classify(failure, 'authentication', {
-          transient: 'Vyn realtime authorization failed',
-          final: 'Vyn realtime authorization was rejected',
+          transient: `${this.name} authorization failed`,
+          final: `${this.name} authorization was rejected`,
         })
       answer(failure instanceof Error ? failure : new Error('Vyn realtime authorization failed.'), null)
     }
@@ -212,7 +275,7 @@ export class VynConnection {
     message: { transient: string; final: string },
   ): void {
     if (this.ended) return
-    if (isAuthenticationRejection(failure)) this.signalVynAuthExpired('vyn-realtime-auth-rejected')
+    if (isAuthenticationRejection(failure)) this.signalVynAuthExpired()
     else if (isTransientHttpFailure(failure)) this.scheduleVynRetry(message.transient, kind)
     else {
       this.outside.telemetry.recordVynFailure(kind === 'connection' ? 'unknown' : kind)
@@ -228,11 +291,12 @@ export class VynConnection {
     this.teardownVynConnection()
     const exhausted = this.vynRetryAttempt === VYN_RETRY_LIMIT
     if (!exhausted) this.vynRetryAttempt++
-    const retryInMs = exhausted ? VYN_RETRY_SLOW_MS : vynRetryDelay(this.vynRetryAttempt)
+    const retryInMs = exhausted ? VYN_RETRY_SLOW_MS : backoff(this.vynRetryAttempt - 1)
     this.listener.status(exhausted ? 'offline' : 'reconnecting')
     log('warn', exhausted ? 'Vyn realtime recovery attempts exhausted; retrying slowly' : message, {
       attempt: this.vynRetryAttempt,
       retryInMs,
+      secondary: this.options.secondary,
     })
     this.stopRetryTimer = clock.after(retryInMs, () => {
       this.stopRetryTimer = null
@@ -241,22 +305,26 @@ export class VynConnection {
   }
 
   private stopVynRecovery(message: string): void {
-    this.close()
+    // The client of a secondary connection stays: when it fails to join, that is tried again.
+    if (this.options.secondary) this.listener.streamReset()
+    else this.close()
     this.listener.status('offline')
     this.outside.log('warn', message)
   }
 
-  private signalVynAuthExpired(reason: string): void {
+  private signalVynAuthExpired(): void {
     if (this.ended) return
     this.outside.telemetry.recordVynFailure('authentication')
     this.close()
-    this.listener.status('expired')
-    this.listener.refused(reason)
+    this.listener.status(this.options.secondary ? 'offline' : 'expired')
+    this.listener.refused('vyn-realtime-auth-rejected')
   }
 
+  /** The field first: the client still reports its own end. */
   private teardownVynConnection(): void {
     const { pusher } = this
     this.pusher = null
+    this.listener.streamReset()
     pusher?.disconnect()
   }
 }

@@ -6,12 +6,19 @@ import { settings } from '../../../shared/settings.ts'
 
 export const vynRealtimePath = `${settings.vynApiPath}/realtime`
 export const BUSINESS_EVENT = 'orvanta.event'
+export const ASSISTANT_EVENT = 'vyn-ai.event'
+export const STREAM_EVENT = 'vyn-ai.stream'
 
 export interface VynRealtimeConfig {
   appKey: string
   host: string
-  /** The business's own. */
+  /** The business's own, or for a workspace's user the one that is theirs alone. */
   channel: string
+  /** Where the assistant's events come: the same channel, or the user's own beside it. */
+  vynAiChannel: string
+  businessId: number
+  /** Without one, nothing of the assistant is accepted. */
+  userId?: number
 }
 
 /** The record inside an answer of the service. */
@@ -20,8 +27,12 @@ export const vynEnvelopeData = (body: unknown): Record<string, unknown> => {
   throw new Error('Vyn returned an invalid realtime response.')
 }
 
-export const vynRealtimeConfig = (body: unknown, businessId: number, expectedHost: string): VynRealtimeConfig => {
-  const channel = `private-business.${businessId}`
+/** @param knownBusinessId Null for a workspace's user, whose business the service alone can name. */
+export const vynRealtimeConfig = (
+  body: unknown,
+  knownBusinessId: number | null,
+  expectedHost: string,
+): VynRealtimeConfig => {
   const answer = z
     .object({
       protocol: z.literal('pusher-v7'),
@@ -31,18 +42,25 @@ export const vynRealtimeConfig = (body: unknown, businessId: number, expectedHos
       secure: z.literal(true),
       path: z.literal('/app'),
       auth_endpoint: z.literal(`${vynRealtimePath}/auth`),
-      channel: z.literal(channel),
-      event: z.literal(BUSINESS_EVENT),
-      business_id: z.literal(businessId).optional(),
+      channel: z.string(),
+      event: z.string(),
+      business_id: positiveId.optional(),
       user_id: positiveId.optional(),
       vyn_ai_channel: z.string().optional(),
-      vyn_ai_event: z.literal('vyn-ai.event').optional(),
+      vyn_ai_event: z.literal(ASSISTANT_EVENT).optional(),
     })
-    .refine(
-      ({ user_id, vyn_ai_channel }) =>
-        vyn_ai_channel === undefined || (user_id !== undefined && vyn_ai_channel === `${channel}.user.${user_id}`),
-    )
     .safeParse(vynEnvelopeData(body))
-  if (!answer.success || businessId <= 0) throw new Error('Vyn returned an invalid realtime configuration.')
-  return { appKey: answer.data.app_key, host: answer.data.host, channel }
+  const refused = () => new Error('Vyn returned an invalid realtime configuration.')
+  if (!answer.success) throw refused()
+
+  const { app_key: appKey, host, channel, event, business_id, user_id: userId, vyn_ai_channel } = answer.data
+  const businessId = knownBusinessId ?? business_id ?? 0
+  const business = `private-business.${businessId}`
+  const own = userId === undefined ? null : `${business}.user.${userId}`
+  const fits =
+    knownBusinessId === null
+      ? channel === own && event === ASSISTANT_EVENT && vyn_ai_channel === own
+      : channel === business && event === BUSINESS_EVENT && (vyn_ai_channel ?? own) === own
+  if (!fits || businessId <= 0 || (business_id ?? businessId) !== businessId) throw refused()
+  return { appKey, host, channel, vynAiChannel: vyn_ai_channel ?? channel, businessId, ...(userId && { userId }) }
 }

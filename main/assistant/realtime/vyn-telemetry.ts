@@ -71,15 +71,15 @@ export class VynTelemetry {
     this.scheduleVynTelemetryFlush()
   }
 
-  /** A malformed event has no time. */
-  recordVynEvent(event: { occurredAt: string } | 'malformed'): void {
+  /** A malformed event has no time, and others need not have one. */
+  recordVynEvent(event: { occurredAt: string | null } | 'malformed'): void {
     if (!this.context) return
     const { batch } = this
     const malformed = event === 'malformed'
     if (batch.events_received < VYN_TELEMETRY_MAX_COUNTER) {
       batch.events_received++
       if (malformed) batch.events_malformed++
-      const latency = malformed ? Number.NaN : this.outside.clock.now() - Date.parse(event.occurredAt)
+      const latency = malformed ? Number.NaN : this.outside.clock.now() - Date.parse(event.occurredAt ?? '')
       if (!Number.isNaN(latency) && batch.event_latencies_ms.length < VYN_TELEMETRY_MAX_LATENCIES)
         batch.event_latencies_ms.push(Math.min(Math.max(Math.round(latency), 0), VYN_TELEMETRY_MAX_LATENCY_MS))
     }
