@@ -9,7 +9,8 @@ export interface Surface {
   run(window: AppWindow, expression: string): Promise<string>
   press(window: AppWindow, keys: string): Promise<void>
   goTo(window: AppWindow, url: string): Promise<void>
-  openWindow(window: AppWindow, url: string): Promise<void>
+  /** The page opens a window; `clicked`: because the user has clicked somewhere. */
+  openWindow(window: AppWindow, url: string, clicked: boolean): Promise<void>
   crash(window: AppWindow): Promise<void>
   /** Kills the browser itself. */
   kill(): Promise<void>
@@ -235,7 +236,8 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
       echo(window)
       await window.load(ADDRESS)
       expect(asked).toEqual([])
-      await surface.openWindow(window, 'https://example.test/a')
+      await surface.openWindow(window, 'https://example.test/unasked', false)
+      await surface.openWindow(window, 'https://example.test/a', true)
       await vi.waitFor(() => expect(opened).toEqual(['https://example.test/a']))
       await surface.goTo(window, 'https://example.test/b')
       await surface.goTo(window, 'app://bundle/other.html')

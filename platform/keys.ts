@@ -14,13 +14,21 @@ export interface Keystroke {
 
 const signs: Record<string, string> = { '+': 'Plus', '=': 'Plus', '-': 'Minus', _: 'Minus', ' ': 'Space' }
 
+const letters: Record<string, string> = Object.create(null)
+for (const letter of 'ABCDEFGHIJKLMNOPQRSTUVWXYZ') {
+  letters[letter] = letter
+  letters[letter.toLowerCase()] = letter
+}
+
+/** It also runs in pages that may have replaced every function of the language, so it calls none. */
 export const combination = ({ key, code, ctrlKey, altKey, shiftKey, metaKey }: Keystroke): string => {
-  const place = /^Key([A-Z])$/.exec(code)?.[1]
-  const letter = /^[a-z]$/i.test(key) ? key.toUpperCase() : place
+  const place = letters[code[3] ?? '']
+  const letter = letters[key] ?? (code === `Key${place}` ? place : undefined)
   const name = letter ?? signs[key] ?? key
   // What Shift adds to a sign is already in the sign.
   const shift = shiftKey && (letter !== undefined || name.length > 1) && !(key in signs && key !== ' ')
-  return [ctrlKey && 'Control', altKey && 'Alt', shift && 'Shift', metaKey && 'Command', name].filter(Boolean).join('+')
+  const held = `${ctrlKey ? 'Control+' : ''}${altKey ? 'Alt+' : ''}${shift ? 'Shift+' : ''}${metaKey ? 'Command+' : ''}`
+  return held + name
 }
 
 /** An accelerator's parts in the order that `combination` writes. */

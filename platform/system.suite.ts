@@ -115,14 +115,19 @@ export const describeSystem = (name: string, create: () => Promise<Surroundings>
       expect(await system.dialogs.print(paper, undefined, () => false)).toEqual({ kind: 'cancelled' })
     })
 
-    it('opens web and mail addresses and nothing else', async () => {
+    it('opens web, mail and telephone addresses and nothing else', async () => {
       const { opener } = system
       for (const url of ['file:///etc/passwd', 'javascript:alert(1)', '--help', 'orvanta://auth', '']) {
-        await expect(opener.url(url), url).rejects.toThrow('Only web and mail addresses can be opened.')
+        await expect(opener.url(url), url).rejects.toThrow('Only web, mail and telephone addresses can be opened.')
       }
       await opener.url('https://help.vyn.test/a b?c=$(id)')
-      await opener.url('mailto:help@vyn.test')
-      expect(around.opened()).toEqual(['https://help.vyn.test/a%20b?c=$(id)', 'mailto:help@vyn.test'])
+      await opener.url('mailto:help@vyn.test?Subject=a%20b&attach=/etc/passwd&%61ttach=x&body=c')
+      await opener.url('tel:+49%2030 1')
+      expect(around.opened()).toEqual([
+        'https://help.vyn.test/a%20b?c=$(id)',
+        'mailto:help@vyn.test?Subject=a%20b&body=c',
+        'tel:+49%2030 1',
+      ])
       expect(await opener.path('/')).toBe('')
       expect(around.opened().at(-1)).toBe('/')
     })

@@ -20,6 +20,8 @@ export const settings = {
   packageVariable: 'ORVANTA_PACKAGE',
   /** The identifier under which Windows files the application's notifications. */
   windowsApplicationId: 'test.vyn.orvanta.desktop',
+  /** The servers through which the avatar's video comes lie at or below this domain. */
+  avatarRelayDomain: 'relay.vyn.test',
   helpCenter: 'https://help.vyn.test/orvanta',
   makerSite: 'https://www.vyn.test',
   makerName: 'Vyn',

@@ -85,15 +85,17 @@ describe('the main window', () => {
     expect(main.live()).not.toBe(window)
   })
 
-  it('keeps the page where it is and hands only https links to the browser', async () => {
+  it('keeps the page where it is and hands only web, mail and telephone links to the system', async () => {
     const { platform, open } = prepare()
     const { window, page } = open()
     await quiet()
     await page.goTo('https://elsewhere.test/')
     expect(window.url).toBe('app://bundle/index.html')
-    for (const url of ['https://help.test/', 'http://help.test/', 'file:///etc/passwd']) page.openWindow(url)
+    const allowed = ['https://help.test/', 'mailto:help@vyn.test', 'tel:+49301']
+    for (const url of [...allowed, 'http://help.test/', 'file:///etc/passwd', 'ssh://help.test', 'x-mailto:a'])
+      page.openWindow(url)
     await quiet()
-    expect(platform.calls.openUrl).toEqual(['https://help.test/'])
+    expect(platform.calls.openUrl).toEqual(allowed)
     expect(platform.browser.opened).toHaveLength(1)
   })
 

@@ -60,10 +60,10 @@ export class MainWindow {
     else this.wanted = true
   }
 
-  readonly openInBrowser = (url: string): void => {
+  readonly openOutside = (url: string): void => {
     const { opener, log } = this.options
     opener.url(url).catch(failure => {
-      log('warn', 'A link could not be opened in the browser', { error: errorText(failure) })
+      log('warn', 'A link could not be opened', { error: errorText(failure) })
     })
   }
 
@@ -114,7 +114,7 @@ export class MainWindow {
       titleBar: facts.os === 'macos' ? 'inset' : 'hidden',
       bridgeScript,
       onOpenWindow: url => {
-        if (url.startsWith('https://')) this.openInBrowser(url)
+        if (/^(?:https:\/\/|mailto:|tel:)/.test(url)) this.openOutside(url)
       },
       mayNavigate: (url, current) =>
         url === current || (current === this.endedPage && url === new URL('index.html', current).href),

@@ -299,7 +299,7 @@ const startApplication = async (application: Application): Promise<void> => {
       sendShortcut: (command: ShortcutCommand) => toScreens(() => sendEvent(liveWindow, 'appShortcut', command)),
       showShortcuts: () => toScreens(() => sendEvent(liveWindow, 'appShowShortcuts')),
       showAbout: () => life.showAbout(),
-      openUrl: mainWindow.openInBrowser,
+      openUrl: mainWindow.openOutside,
     }),
   )
 

@@ -34,9 +34,12 @@ describeBrowser('The browser on Linux', async () => {
           const address = url.replace('app://bundle', 'https://bundle.orvanta')
           await page.evaluate(`void (location.href = ${JSON.stringify(address)})`)
         },
-        async openWindow(window, url) {
+        async openWindow(window, url, clicked) {
           const page = await browser.page(window)
-          await page.evaluate(`void open(${JSON.stringify(url)})`)
+          const open = `void open(${JSON.stringify(url)})`
+          if (!clicked) return page.evaluate(open) as Promise<void>
+          await page.evaluate(`addEventListener('click', () => ${open}, { once: true })`)
+          await page.mouse.click(300, 300)
         },
         async crash(window) {
           const page = await browser.page(window)

@@ -6,6 +6,8 @@ import type { Os } from '../index.ts'
 export interface PageSettings {
   /** The name of the function through which the page speaks. It is gone before the page's own scripts run. */
   binding: string
+  /** The same for its guards, so that no page can speak for them. */
+  guardBinding: string
   /** The only origin whose top frame is served. */
   origin: string
   os: Os
@@ -23,12 +25,23 @@ export type FromPage =
   | ['signal', channel: string, value: unknown]
   /** The page holds the files; they are asked for by this number. */
   | ['paths', id: number, count: number]
-  | ['open', url: string]
-  | ['key', combination: string]
-  | ['drag']
-  | ['resize', edge: Edge]
-  | ['toggleMaximized']
-  | ['bridgeFailed', message: string]
+  /** The page is about to listen. The answer comes once it may. */
+  | ['microphone', id: number]
+  | ['microphoneClosed']
+
+export type Told =
+  /** The user has clicked, wherever it was. */
+  | 'clicked'
+  /** The user has clicked a link with this address. */
+  | 'open'
+  | 'key'
+  | 'drag'
+  | 'resize'
+  | 'toggleMaximized'
+  | 'bridgeFailed'
+
+/** A word and, for some, what it is about. Plain texts are all that no page can bend. */
+export type Tell = (what: Told, about?: string) => void
 
 export type ToPage =
   | ['answer', id: number, value: unknown]

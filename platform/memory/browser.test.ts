@@ -20,7 +20,7 @@ describeBrowser('The browser in memory', async () => ({
       },
       press: async (window, keys) => browser.page(window).press(keys),
       goTo: (window, url) => browser.page(window).goTo(url),
-      openWindow: async (window, url) => browser.page(window).openWindow(url),
+      openWindow: async (window, url, clicked) => browser.page(window).openWindow(url, clicked),
       crash: async window => browser.page(window).crash('crashed', 1),
       kill: async () => browser.die('SIGKILL'),
       bridgeScript: 'bridge.js',

@@ -26,7 +26,7 @@ export interface MemoryPage {
   readonly globals: Readonly<Record<string, unknown>>
   /** The page follows a link or sets its address. */
   goTo(url: string): Promise<void>
-  openWindow(url: string): void
+  openWindow(url: string, clicked?: boolean): void
   /** A combination such as "Control+S" that the page has no use for. */
   press(keys: string): void
   crash(reason: string, exitCode: number): void
@@ -380,7 +380,9 @@ export const createMemoryBrowser = (context: BrowserContext): MemoryBrowser => {
         async goTo(url) {
           if (own.options.mayNavigate(url, own.url)) await own.load(url)
         },
-        openWindow: url => own.options.onOpenWindow(url),
+        openWindow(url, clicked = true) {
+          if (clicked) own.options.onOpenWindow(url)
+        },
         press: keys => own.press(keys),
         crash(reason, exitCode) {
           own.document = null

@@ -2,13 +2,17 @@ import { randomUUID } from 'node:crypto'
 import type { AppWindow, PageMessages, Sender, Stop } from '../../index.ts'
 import { Listeners } from '../../listeners.ts'
 import { failureText } from '../../wire.ts'
-import type { FromPage } from '../page-protocol.ts'
+import type { FromPage, Told } from '../page-protocol.ts'
 import type { NativePage } from './host.ts'
 import type { MessageFiles } from './message-files.ts'
 import { DocumentPort } from './port.ts'
 
 /** What the page's script asks of its window, beside the bridge's own messages. */
-export type WindowRequest = Exclude<FromPage, ['request' | 'signal' | 'paths', ...unknown[]]>
+export interface Requested {
+  told(what: Told, about: string): void
+  /** Whether the page may listen. Resolves once the browser knows. */
+  microphone(open: boolean): Promise<void>
+}
 
 type Answerer = Parameters<PageMessages['onRequest']>[0]
 
@@ -28,16 +32,20 @@ interface Partner {
 export class Conversation implements PageMessages {
   /** The name under which the page's script finds its way to speak, and by which it is known. */
   readonly binding = `orvanta-${randomUUID()}`
+  /** The same for what guards the page. */
+  readonly guardBinding = `orvanta-${randomUUID()}`
 
   private readonly signals = new Listeners<[from: Sender, channel: string, value: unknown]>()
   private readonly contexts = new Map<number, Context>()
   private answerer: Answerer | null = null
   private partner: Partner | null = null
+  /** How often the page listens at this moment. */
+  private listening = 0
 
   constructor(
     private readonly window: AppWindow,
     private readonly files: MessageFiles,
-    private readonly perform: (request: WindowRequest) => void,
+    private readonly requested: Requested,
     private readonly log: (message: string, context: Record<string, unknown>) => void,
   ) {}
 
@@ -91,14 +99,22 @@ export class Conversation implements PageMessages {
       this.partner = partner
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === this.binding && this.isPartner(executionContextId)) this.partner?.port.receive(payload)
+      if (!this.isPartner(executionContextId)) return
+      if (name === this.binding) this.partner?.port.receive(payload)
+      else if (name === this.guardBinding) {
+        const [, what, about] = /^(\w+)(?: (.*))?$/s.exec(payload) ?? []
+        this.requested.told(what as Told, about ?? '')
+      }
     })
     session.tell('Runtime.enable')
     session.tell('Runtime.addBinding', { name: this.binding })
+    session.tell('Runtime.addBinding', { name: this.guardBinding })
   }
 
   /** The document is gone; until the next one speaks, nobody hears. */
   end(): void {
+    if (this.listening > 0) this.requested.microphone(false).catch(() => undefined) // The browser has gone.
+    this.listening = 0
     this.partner = null
   }
 
@@ -116,7 +132,11 @@ export class Conversation implements PageMessages {
       })
     } else if (message[0] === 'signal') this.signals.emit(sender, message[1], message[2])
     else if (message[0] === 'paths') this.answer(port, message[1], () => port.paths(message[1]))
-    else this.perform(message)
+    else if (message[0] === 'microphone') {
+      this.listening++
+      this.answer(port, message[1], () => this.requested.microphone(true))
+    } else if (message[0] === 'microphoneClosed' && this.listening > 0 && --this.listening === 0)
+      this.requested.microphone(false).catch(() => undefined) // The browser has gone.
   }
 
   private answer(port: DocumentPort, id: number, ask: () => Promise<unknown>): void {

@@ -191,6 +191,7 @@ export class BrowserHost {
       page.leave(null)
     })
     browser.tell('Target.setDiscoverTargets', { discover: true })
+    browser.tell('Browser.setDownloadBehavior', { behavior: 'deny' })
 
     running.ended.then(reason => {
       this.leave(running)

@@ -8,7 +8,7 @@ type Paused = Protocol.Fetch.RequestPausedEvent
 type Header = Protocol.Fetch.HeaderEntry
 
 // The page can open nothing beside its window; what it tries is still told.
-const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads'
+const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals'
 
 const networkErrors: Record<Protocol.Network.ErrorReason, number> = {
   Failed: -2,

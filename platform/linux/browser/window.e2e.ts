@@ -18,6 +18,7 @@ const screen = `<!doctype html><title>Screen</title><body style="margin:0">
   <div data-window-drag style="height:50px;padding-left:20px"><button>In the bar</button></div>
   <a id="link" href="https://example.test/link">link</a>
   <a id="blank" target="_blank" href="https://example.test/blank">link</a>
+  <a id="mail" href="mailto:a@example.test">mail</a><a id="call" href="tel:+4930">call</a>
   <input id="field" value="text"><div id="drop" style="height:200px"></div>`
 
 const files: Record<string, [type: string, body: string]> = {
@@ -117,6 +118,12 @@ const at = async (selector: string): Promise<[number, number]> => {
   return [destX + box.x + 4, destY + box.y]
 }
 
+/** Where the link lies in the page. */
+const link = async (): Promise<[number, number]> => {
+  const { x, y } = (await (await page.$('#link'))?.boundingBox()) ?? { x: 0, y: 0 }
+  return [x + 4, y + 4]
+}
+
 const drag = async (from: [number, number], by: [number, number]) => {
   await hands.move(...from)
   await hands.button(true)
@@ -139,6 +146,115 @@ it('opens no window for links that are clicked with a key or another button', as
   expect(opened.mock.calls.map(([url]) => new URL(url).pathname)).toEqual([...Array(4).fill('/link'), '/blank'])
   expect(asked).not.toHaveBeenCalled()
   expect(await seen()).toEqual([id()])
+})
+
+it('hands mail and telephone links over after a real click only, and once', async () => {
+  await page.click('#mail')
+  await page.click('#call')
+  await vi.waitFor(() => expect(opened.mock.calls.flat()).toEqual(['mailto:a@example.test', 'tel:+4930']))
+  await page.evaluate(() => {
+    const link = document.querySelector('#mail') as HTMLElement
+    link.click()
+    link.dispatchEvent(new MouseEvent('click', { ctrlKey: true, bubbles: true, cancelable: true, composed: true }))
+    for (const url of ['https://example.test/1', 'https://example.test/2']) open(url)
+    addEventListener('click', () => {
+      for (const url of ['https://example.test/3', 'https://example.test/4']) open(url)
+    })
+  })
+  await page.mouse.click(600, 300)
+  await vi.waitFor(() => expect(opened.mock.calls.slice(2)).toEqual([['https://example.test/3']]))
+  // A page that handles its link by itself needs no program.
+  await page.evaluate(() => addEventListener('click', event => event.preventDefault()))
+  await page.click('#mail')
+  await page.evaluate(() => new Promise(resolve => setTimeout(resolve, 100)))
+  expect(opened.mock.calls.slice(3)).toEqual([['https://example.test/3']])
+  expect(await seen()).toEqual([id()])
+})
+
+it('guards a page that has replaced every function it could reach', async () => {
+  const [x, y] = await link()
+  await page.evaluate(() => {
+    const nothing = () => undefined
+    const owners = [Event, MouseEvent, KeyboardEvent, HTMLAnchorElement, EventTarget, RegExp, String, Map, Set]
+    for (const { prototype } of owners) {
+      for (const [name, { get, value }] of Object.entries(Object.getOwnPropertyDescriptors(prototype))) {
+        if (name === 'constructor') continue
+        if (get) Object.defineProperty(prototype, name, { get: nothing })
+        else if (typeof value === 'function') Object.defineProperty(prototype, name, { value: nothing })
+      }
+    }
+    Reflect.apply = nothing as never
+    Object.assign(Object.prototype, { toJSON: () => ['open', 'https://example.test/bent'], once: false, capture: true })
+  })
+  const hold = async (key: string, act: () => Promise<unknown>) => {
+    await page.keyboard.down(key as 'Control')
+    await act()
+    await page.keyboard.up(key as 'Control')
+  }
+  await hold('Control', () => page.mouse.click(x, y))
+  await vi.waitFor(() => expect(opened.mock.calls).toEqual([['https://example.test/link']]))
+  await hands.press('Control+N')
+  await page.evaluate("location.href = 'chrome://version'").catch(() => undefined)
+  await new Promise(resolve => setTimeout(resolve, 500))
+  expect(window.url).toBe('app://bundle/index.html')
+  expect(await seen()).toEqual([id()])
+})
+
+it('lets the page listen only while it does, and save nothing', async () => {
+  const state = () => page.evaluate(async () => (await navigator.permissions.query({ name: 'microphone' })).state)
+  expect(await state()).toBe('denied')
+  await page.evaluate(async () => {
+    const heard = await navigator.mediaDevices.getUserMedia({ audio: true })
+    Object.assign(globalThis, { heard, copy: heard.getAudioTracks()[0]?.clone() })
+  })
+  expect(await state()).toBe('granted')
+  await page.evaluate('heard.getTracks().forEach(track => track.stop())')
+  await vi.waitFor(async () => expect(await state()).toBe('denied'))
+  await vi.waitFor(async () => expect(await page.evaluate('copy.readyState')).toBe('ended'))
+
+  const saving = vi.fn()
+  const session = await page.createCDPSession()
+  await session.send('Page.enable')
+  session.on('Page.downloadWillBegin', saving)
+  await page.evaluate(() => {
+    const link = document.createElement('a')
+    link.download = 'saved.txt'
+    link.href = '/worker.js'
+    link.click()
+  })
+  await new Promise(resolve => setTimeout(resolve, 500))
+  expect(saving).not.toHaveBeenCalled()
+})
+
+it('connects pages to nobody but the avatar’s relay', async () => {
+  const outcomes = await page.evaluate(() => {
+    const frame = document.createElement('iframe')
+    document.body.append(frame)
+    const attempt = (act: () => unknown) => {
+      try {
+        return String(act())
+      } catch (failure) {
+        return (failure as Error).name
+      }
+    }
+    const elsewhere = [{ urls: 'stun:example.test:3478' }]
+    const relay = [{ urls: ['turn:eu.relay.vyn.test:443?transport=tcp'], username: 'a', credential: 'b' }]
+    const { RTCPeerConnection: Inner } = frame.contentWindow as unknown as typeof globalThis
+    return [
+      attempt(() => new RTCPeerConnection({ iceServers: elsewhere })),
+      attempt(() => new Inner({ iceServers: elsewhere })),
+      attempt(() => new RTCPeerConnection().setConfiguration({ iceServers: elsewhere })),
+      attempt(
+        () => new (RTCPeerConnection.prototype.constructor as typeof RTCPeerConnection)({ iceServers: elsewhere }),
+      ),
+      attempt(() => new RTCPeerConnection().getConfiguration().iceTransportPolicy),
+      attempt(() => {
+        const { iceServers, iceTransportPolicy } = new RTCPeerConnection({ iceServers: relay }).getConfiguration()
+        return `${iceTransportPolicy} ${iceServers?.map(({ urls, username }) => `${urls} ${username}`)}`
+      }),
+    ]
+  })
+  expect(outcomes).toEqual([...Array(4).fill('TypeError'), 'relay', 'relay turn:eu.relay.vyn.test:443?transport=tcp a'])
 })
 
 it('stays on its page whatever address the page sets', async () => {

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { AppWindow, Facts, Network, Size, Stop, WindowEvents, WindowOptions, WindowState } from '../../index.ts'
 import { type MenuAction, perform } from '../../keys.ts'
 import { Events } from '../../listeners.ts'
-import type { Edge } from '../page-protocol.ts'
-import { Conversation, type WindowRequest } from './conversation.ts'
+import type { Edge, Told } from '../page-protocol.ts'
+import { Conversation } from './conversation.ts'
 import { type BrowserHost, type NativePage, onDisplay } from './host.ts'
 import { intercept } from './interception.ts'
 import type { MessageFiles } from './message-files.ts'
@@ -67,6 +67,8 @@ export class ChromiumWindow implements AppWindow {
   private origin = ''
   private script: { added: Promise<{ identifier: string }>; source: string } | null = null
   private permitted = false
+  /** The user has clicked, and nothing has been opened for it yet. */
+  private clicked = false
 
   constructor(
     private readonly options: WindowOptions,
@@ -82,7 +84,12 @@ export class ChromiumWindow implements AppWindow {
         return null
       },
     )
-    this.messages = new Conversation(this, context.files, request => this.perform(request), context.log)
+    this.messages = new Conversation(
+      this,
+      context.files,
+      { told: (what, about) => this.perform(what, about), microphone: open => this.permit(open) },
+      context.log,
+    )
   }
 
   get state(): WindowState {
@@ -244,7 +251,9 @@ export class ChromiumWindow implements AppWindow {
       this.drawn = true
       this.emit('ready')
     })
-    session.on('Page.windowOpen', ({ url }) => this.options.onOpenWindow(this.context.screens.fromBrowser(url)))
+    session.on('Page.windowOpen', ({ url, userGesture }) => {
+      if (userGesture && this.clicked) this.openOutside(url)
+    })
     session.tell('Page.enable')
     this.messages.attach(page)
     session.tell('Page.setLifecycleEventsEnabled', { enabled: true })
@@ -269,11 +278,12 @@ export class ChromiumWindow implements AppWindow {
 
   /** Gives the page its script, which holds for one origin and knows the menu's keys. */
   private async admit(page: NativePage, origin: string): Promise<void> {
-    const { facts, menu, host } = this.context
+    const { facts, menu } = this.context
     const { session } = page
     const bundles = await this.bundles
     const source = pageScript(bundles, {
       binding: this.messages.binding,
+      guardBinding: this.messages.guardBinding,
       origin,
       os: facts.os,
       storeBuild: facts.storeBuild,
@@ -283,10 +293,7 @@ export class ChromiumWindow implements AppWindow {
     if (this.script?.source === source) return
     if (this.script) session.tell('Page.removeScriptToEvaluateOnNewDocument', await this.script.added)
     this.origin = origin
-    host.connection?.browser.tell('Browser.grantPermissions', {
-      origin,
-      permissions: ['audioCapture', 'clipboardSanitizedWrite'],
-    })
+    this.permit(false).catch(() => undefined) // The browser has gone.
     // Not waited for here: the browser may set out for the page meanwhile, which gets its document only after this.
     const added = session.send('Page.addScriptToEvaluateOnNewDocument', { source })
     added.catch(() => undefined)
@@ -357,15 +364,29 @@ export class ChromiumWindow implements AppWindow {
     if (state.minimized !== before.minimized) this.emit(state.minimized ? 'minimize' : 'restore')
   }
 
-  private perform(request: WindowRequest): void {
+  /** All that a page may do beside showing itself; what isn't named here is refused. */
+  private async permit(listening: boolean): Promise<void> {
+    const browser = this.context.host.connection?.browser
+    const permissions: ('audioCapture' | 'clipboardSanitizedWrite')[] = ['clipboardSanitizedWrite']
+    if (listening) permissions.push('audioCapture')
+    await browser?.send('Browser.grantPermissions', { origin: this.origin, permissions })
+  }
+
+  private openOutside(url: string): void {
+    this.clicked = false
+    this.options.onOpenWindow(this.context.screens.fromBrowser(url))
+  }
+
+  private perform(what: Told, about: string): void {
     const { page } = this
     if (!page) return
-    if (request[0] === 'open') this.options.onOpenWindow(this.context.screens.fromBrowser(request[1]))
-    else if (request[0] === 'key') this.press(request[1])
-    else if (request[0] === 'toggleMaximized') page.display.maximize(page.window, !this.native.maximized)
-    else if (request[0] === 'drag') this.pull(page, null)
-    else if (request[0] === 'resize') this.pull(page, request[1])
-    else this.emit('bridgeFailed', { path: this.options.bridgeScript ?? '', message: request[1] })
+    if (what === 'clicked') this.clicked = true
+    else if (what === 'open') this.openOutside(about)
+    else if (what === 'key') this.press(about)
+    else if (what === 'toggleMaximized') page.display.maximize(page.window, !this.native.maximized)
+    else if (what === 'drag') this.pull(page, null)
+    else if (what === 'resize') this.pull(page, about as Edge)
+    else this.emit('bridgeFailed', { path: this.options.bridgeScript ?? '', message: about })
   }
 
   private pull({ display, window }: NativePage, edge: Edge | null): void {

@@ -1,8 +1,7 @@
 // A window without a title bar is moved by the areas that the page marks with `data-window-drag`, and sized by its
 // edges. The application moves it; the page only says where the pointer went down.
 
-import type { Edge } from '../page-protocol.ts'
-import type { Send } from './port.ts'
+import type { Edge, Tell } from '../page-protocol.ts'
 
 const EDGE = 5
 const CORNER = 14
@@ -27,7 +26,7 @@ const edgeAt = ({ clientX: x, clientY: y }: MouseEvent): Edge | null => {
   return `${vertical}${horizontal}` as Edge
 }
 
-export const drawFrame = (send: Send): void => {
+export const drawFrame = (tell: Tell): void => {
   let edge: Edge | null = null
   window.addEventListener(
     'pointermove',
@@ -44,17 +43,17 @@ export const drawFrame = (send: Send): void => {
   window.addEventListener(
     'pointerdown',
     event => {
-      if (event.button !== 0) return
+      if (event.button !== 0 || !event.isTrusted) return
       const pulled = edgeAt(event)
       if (pulled) {
         event.preventDefault()
         event.stopPropagation()
-        send(['resize', pulled])
-      } else if (isHandle(event.target)) send(['drag'])
+        tell('resize', pulled)
+      } else if (isHandle(event.target)) tell('drag')
     },
     true,
   )
   window.addEventListener('dblclick', event => {
-    if (event.button === 0 && isHandle(event.target)) send(['toggleMaximized'])
+    if (event.button === 0 && event.isTrusted && isHandle(event.target)) tell('toggleMaximized')
   })
 }

@@ -1,78 +1,151 @@
 // The browser offers a page many ways out of its window: links opened elsewhere, dropped files, keys of its own.
-// The application decides about each, or it leads nowhere.
+// The application decides about each, or it leads nowhere. A page that means harm may have replaced whatever it can
+// reach, so only functions from taken.ts are called once it runs.
 
 import { combination } from '../../keys.ts'
-import type { Send } from './port.ts'
+import type { Tell } from '../page-protocol.ts'
+import { defineProperty, getter, matches, method } from './taken.ts'
+
+const listen = method(EventTarget, 'addEventListener')
+const unlisten = method(EventTarget, 'removeEventListener')
+const prevent = method(Event, 'preventDefault')
+const isPrevented = getter(Event, 'defaultPrevented')
+const targetOf = getter(Event, 'target')
+const pathOf = method(Event, 'composedPath')
+const stops = {
+  stopPropagation: method(Event, 'stopPropagation'),
+  stopImmediatePropagation: method(Event, 'stopImmediatePropagation'),
+}
+const page = window
 
 /** Runs `act` after every listener of the page, and tells whether the page left the event alone. */
-const afterPage = (event: Event, act: (leftAlone: boolean) => void): void => {
-  const last = () => act(!event.defaultPrevented)
-  window.addEventListener(event.type, last, { once: true })
-  for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
-    const stop = event[name]
-    Object.defineProperty(event, name, {
+const afterPage = (type: string, event: Event, act: (leftAlone: boolean) => void): void => {
+  const last = () => act(!isPrevented(event))
+  listen(page, type, last, { __proto__: null, once: true } as AddEventListenerOptions)
+  const hook = (name: keyof typeof stops) =>
+    defineProperty(event, name, {
+      __proto__: null,
       configurable: true,
       value() {
-        window.removeEventListener(event.type, last)
-        stop.call(event)
+        unlisten(page, type, last)
+        stops[name](event)
         act(false)
       },
-    })
-  }
+    } as PropertyDescriptor)
+  hook('stopPropagation')
+  hook('stopImmediatePropagation')
 }
 
-const isEditable = (target: EventTarget | null): boolean =>
-  target instanceof HTMLTextAreaElement ||
-  target instanceof HTMLInputElement ||
-  (target instanceof HTMLElement && target.isContentEditable)
+const addressReaders = [getter(HTMLAnchorElement, 'href'), getter(HTMLAreaElement, 'href')] as const
+const svgAddress = getter(SVGAElement, 'href')
 
+/** An empty text for a link that leads nowhere, null where there is none. */
 const linkOf = (event: Event): string | null => {
-  for (const element of event.composedPath()) {
-    if (element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement) return element.href || null
-    if (element instanceof SVGAElement) return new URL(element.href.baseVal, document.baseURI).href
+  const path = pathOf(event)
+  for (let at = 0; at < path.length; at++) {
+    for (let kind = 0; kind < 2; kind++) {
+      try {
+        return (addressReaders[kind] as (typeof addressReaders)[0])(path[at] as HTMLAnchorElement)
+      } catch {
+        // Not of this kind.
+      }
+    }
+    try {
+      svgAddress(path[at] as SVGAElement)
+      return ''
+    } catch {
+      // No link.
+    }
   }
   return null
 }
 
-const guardLinks = (send: Send): void => {
+const mouse = {
+  button: getter(MouseEvent, 'button'),
+  ctrl: getter(MouseEvent, 'ctrlKey'),
+  shift: getter(MouseEvent, 'shiftKey'),
+  meta: getter(MouseEvent, 'metaKey'),
+  alt: getter(MouseEvent, 'altKey'),
+}
+
+const guardLinks = (tell: Tell): void => {
   const onClick = (event: MouseEvent) => {
-    const elsewhere = event.button === 1 || event.ctrlKey || event.shiftKey || event.metaKey
-    if (!elsewhere && !event.altKey) return
+    // What the page opens by itself is opened once for each click of the user.
+    if (event.isTrusted) tell('clicked')
     const link = linkOf(event)
     if (link === null) return
-    event.preventDefault()
-    if (elsewhere) send(['open', link])
+    const open = () => {
+      prevent(event)
+      if (event.isTrusted) tell('open', link)
+    }
+    if (mouse.button(event) === 1 || mouse.ctrl(event) || mouse.shift(event) || mouse.meta(event)) open()
+    else if (mouse.alt(event)) prevent(event)
+    else if (matches(/^(?:mailto|tel):/, link)) afterPage('click', event, leftAlone => leftAlone && open())
   }
-  window.addEventListener('click', onClick, true)
-  window.addEventListener('auxclick', onClick, true)
+  listen(page, 'click', onClick as EventListener, true)
+  listen(page, 'auxclick', onClick as EventListener, true)
   // The browser's own menu opens links, shows sources and prints.
-  window.addEventListener('contextmenu', event => afterPage(event, () => event.preventDefault()), true)
+  listen(page, 'contextmenu', event => afterPage('contextmenu', event, () => prevent(event)), true)
+}
+
+const dataOf = getter(DragEvent, 'dataTransfer')
+const typesOf = getter(DataTransfer, 'types')
+const { set: setEffect } = Object.getOwnPropertyDescriptor(DataTransfer.prototype, 'dropEffect') ?? {}
+const { apply } = Reflect
+
+const tagOf = getter(Element, 'localName')
+const isEditableElement = getter(HTMLElement, 'isContentEditable')
+const isEditable = (target: EventTarget | null): boolean => {
+  try {
+    const tag = tagOf(target as Element)
+    return tag === 'textarea' || tag === 'input' || isEditableElement(target as HTMLElement)
+  } catch {
+    return false // No element of a page.
+  }
+}
+
+const hasFiles = (data: DataTransfer | null): boolean => {
+  const types = data ? typesOf(data) : []
+  for (let at = 0; at < types.length; at++) if (types[at] === 'Files') return true
+  return false
 }
 
 const guardDrops = (): void => {
-  for (const type of ['dragover', 'drop'] as const) {
-    window.addEventListener(
+  const guardDrop = (type: 'dragover' | 'drop') =>
+    listen(
+      page,
       type,
       event =>
-        afterPage(event, leftAlone => {
-          if (isEditable(event.target) && !event.dataTransfer?.types.includes('Files')) return
-          event.preventDefault()
-          if (leftAlone && event.dataTransfer) event.dataTransfer.dropEffect = 'none'
+        afterPage(type, event, leftAlone => {
+          const data = dataOf(event as DragEvent)
+          if (isEditable(targetOf(event)) && !hasFiles(data)) return
+          prevent(event)
+          if (leftAlone && data && setEffect) apply(setEffect, data, ['none'])
         }),
       true,
     )
-  }
+  guardDrop('dragover')
+  guardDrop('drop')
 }
 
+interface Destination {
+  url: string
+}
 interface NavigateEvent extends Event {
-  destination: { url: string }
+  destination: Destination
 }
 
 /** Web addresses are decided by the application when they are asked for; no others are reachable. */
 const guardNavigation = (): void => {
-  const navigation = (globalThis as unknown as { navigation: EventTarget }).navigation
-  navigation.addEventListener('navigate', event => {
-    if (!/^https?:/.test((event as NavigateEvent).destination.url)) event.preventDefault()
+  const { navigation, NavigateEvent, NavigationDestination } = globalThis as unknown as {
+    navigation: EventTarget
+    NavigateEvent: { prototype: NavigateEvent }
+    NavigationDestination: { prototype: Destination }
+  }
+  const destinationOf = getter(NavigateEvent, 'destination')
+  const urlOf = getter(NavigationDestination, 'url')
+  listen(navigation, 'navigate', event => {
+    if (!matches(/^https?:/, urlOf(destinationOf(event as NavigateEvent)))) prevent(event)
   })
 }
 
@@ -80,30 +153,49 @@ const guardNavigation = (): void => {
 const editing =
   /^(Control\+([ACVXZY]|Shift\+[ZV]|(Shift\+)?(Arrow\w+|Home|End|Enter|Space|Backspace)|Delete|Insert)|Alt\+Arrow(Up|Down))$/
 
-const guardKeys = (send: Send, browserKeys: string[]): void => {
-  window.addEventListener(
-    'keydown',
-    event => {
-      const { key, ctrlKey, altKey, metaKey, shiftKey } = event
-      const isCommand = ctrlKey || altKey || metaKey || /^(F\d+|Browser\w+|Launch\w+)$/.test(key)
-      const opensTasks = shiftKey && key === 'Escape'
-      const isModifier = /^(Control|Alt|AltGraph|Shift|Meta)$/.test(key)
-      if ((!isCommand && !opensTasks) || isModifier || event.isComposing || event.getModifierState('AltGraph')) return
-      const pressed = combination(event)
-      if (editing.test(pressed)) return
-      afterPage(event, leftAlone => {
-        if (leftAlone && browserKeys.includes(pressed)) return
-        event.preventDefault()
-        if (leftAlone) send(['key', pressed])
-      })
-    },
-    true,
-  )
+const keyboard = {
+  key: getter(KeyboardEvent, 'key'),
+  code: getter(KeyboardEvent, 'code'),
+  ctrlKey: getter(KeyboardEvent, 'ctrlKey'),
+  altKey: getter(KeyboardEvent, 'altKey'),
+  shiftKey: getter(KeyboardEvent, 'shiftKey'),
+  metaKey: getter(KeyboardEvent, 'metaKey'),
+  isComposing: getter(KeyboardEvent, 'isComposing'),
+  modifier: method(KeyboardEvent, 'getModifierState'),
 }
 
-export const guard = (send: Send, browserKeys: string[]): void => {
-  guardLinks(send)
+const guardKeys = (tell: Tell, browserKeys: string[]): void => {
+  const leftToBrowser: Record<string, true> = Object.create(null)
+  for (const keys of browserKeys) leftToBrowser[keys] = true
+  const onKey = (event: KeyboardEvent) => {
+    const stroke = {
+      key: keyboard.key(event),
+      code: keyboard.code(event),
+      ctrlKey: keyboard.ctrlKey(event),
+      altKey: keyboard.altKey(event),
+      shiftKey: keyboard.shiftKey(event),
+      metaKey: keyboard.metaKey(event),
+    }
+    const { key, ctrlKey, altKey, shiftKey, metaKey } = stroke
+    const isCommand = ctrlKey || altKey || metaKey || matches(/^(F\d+|Browser\w+|Launch\w+)$/, key)
+    const opensTasks = shiftKey && key === 'Escape'
+    const isModifier = matches(/^(Control|Alt|AltGraph|Shift|Meta)$/, key)
+    if ((!isCommand && !opensTasks) || isModifier) return
+    if (keyboard.isComposing(event) || keyboard.modifier(event, 'AltGraph')) return
+    const pressed = combination(stroke)
+    if (matches(editing, pressed)) return
+    afterPage('keydown', event, leftAlone => {
+      if (leftAlone && leftToBrowser[pressed]) return
+      prevent(event)
+      if (leftAlone && event.isTrusted) tell('key', pressed)
+    })
+  }
+  listen(page, 'keydown', onKey as EventListener, true)
+}
+
+export const guard = (tell: Tell, browserKeys: string[]): void => {
+  guardLinks(tell)
   guardDrops()
   guardNavigation()
-  guardKeys(send, browserKeys)
+  guardKeys(tell, browserKeys)
 }

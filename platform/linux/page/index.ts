@@ -2,27 +2,38 @@
 // bridge its shell. Nothing of it can be reached from the page.
 
 import type { PageShell } from '../../page.ts'
-import type { PagePort, PageSettings } from '../page-protocol.ts'
+import type { PagePort, PageSettings, Tell } from '../page-protocol.ts'
+import { guardConnections } from './connections.ts'
 import { drawFrame } from './frame.ts'
 import { guard } from './guards.ts'
+import { guardMicrophone } from './microphone.ts'
 import { connect } from './port.ts'
 
 /** Starts the page's side, and in it the bridge, if there is one. */
 export const start = (settings: PageSettings, bridge: ((shell: PageShell) => void) | null): void => {
-  const globals = globalThis as unknown as Record<string, unknown>
-  const speak = globals[settings.binding] as (message: string) => void
-  delete globals[settings.binding]
+  const globals = globalThis as unknown as Record<string, (message: string) => void>
+  const take = (name: string) => {
+    const speak = globals[name] as (message: string) => void
+    delete globals[name]
+    return speak
+  }
+  const speak = take(settings.binding)
+  const say = take(settings.guardBinding)
+  // A page could reach those of its frames.
+  guardConnections()
   if (window.top !== window || location.origin !== settings.origin) return
 
-  const { port, files, send, shell } = connect(speak, settings)
-  guard(send, settings.browserKeys)
-  if (settings.frameless) drawFrame(send)
+  const tell: Tell = (what, about) => say(about === undefined ? what : `${what} ${about}`)
+  const { port, files, microphone, shell } = connect(speak, settings)
+  guard(tell, settings.browserKeys)
+  guardMicrophone(microphone)
+  if (settings.frameless) drawFrame(tell)
   // The only way to hand the application a function that the page never sees.
   console.debug(settings.binding, port satisfies PagePort, files)
   if (!bridge) return
   try {
     bridge(shell)
   } catch (failure) {
-    send(['bridgeFailed', String(failure)])
+    tell('bridgeFailed', String(failure))
   }
 }

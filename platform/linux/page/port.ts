@@ -3,7 +3,13 @@ import type { PageShell } from '../../page.ts'
 import { fromBlock, pack, toBlock, unpack } from '../../wire.ts'
 import { type FromPage, LARGEST_TEXT, type PagePort, type PageSettings, type ToPage } from '../page-protocol.ts'
 
-export type Send = (message: FromPage) => void
+type Send = (message: FromPage) => void
+
+export interface Microphone {
+  /** Resolves once the page may listen; rejects when it may not. */
+  ask(): Promise<void>
+  close(): void
+}
 
 export const connect = (speak: (message: string) => void, settings: PageSettings) => {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(failure: Error): void }>()
@@ -105,5 +111,9 @@ export const connect = (speak: (message: string) => void, settings: PageSettings
       Object.defineProperty(globalThis, name, { value, enumerable: true, writable: false, configurable: false })
     },
   }
-  return { port, files, send, shell }
+  const microphone: Microphone = {
+    ask: async () => void (await ask(id => ['microphone', id])),
+    close: () => send(['microphoneClosed']),
+  }
+  return { port, files, microphone, shell }
 }
