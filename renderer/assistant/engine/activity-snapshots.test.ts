@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import type { VynAiActivitySnapshot, VynAiObservedActivity } from '../../../shared/assistant/index.ts'
 import { applyChatActivitySnapshot, mergeVynAiActivitySnapshots } from './activity-snapshots.ts'
-import { message } from './scripted-chats.ts'
+import { message } from './scripted-assistant.ts'
 
 const at = (second: number) =>
   `2026-03-02T10:${String(Math.floor(second / 60)).padStart(2, '0')}:${String(second % 60).padStart(2, '0')}Z`

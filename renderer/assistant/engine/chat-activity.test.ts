@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { VynAiRealtimeEvent } from '../../../shared/assistant/index.ts'
 import { mergeChatActivity, realtimeDisplayStatus } from './chat-activity.ts'
 import { deduplicateMessages, orderMessages } from './message-order.ts'
-import { message } from './scripted-chats.ts'
+import { message } from './scripted-assistant.ts'
 
 const NOW = 1_000_000
 const queued = mergeChatActivity(undefined, { status: 'queued', progress: 0, activity: 'Waiting' }, NOW)

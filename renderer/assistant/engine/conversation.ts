@@ -1,98 +1,254 @@
 import type {
   VynAiChatSummary,
-  VynAiDocumentFeedback,
-  VynAiFeedbackReceipt,
   VynAiJob,
   VynAiMessage,
-  VynAiPermissionMode,
+  VynAiRealtimeEvent,
   VynAiReference,
-  VynAiRetryableFailure,
   VynAiRetryMode,
-  VynAiSettings,
+  VynAiStreamEvent,
 } from '../../../shared/assistant/index.ts'
-import type { ConversationState, PageState } from './conversation-state.ts'
+import type { RealtimeStatus } from '../../../shared/realtime.ts'
+import { ChatEvents } from './chat-events.ts'
+import { ChatList } from './chat-list.ts'
+import { ChatRecords } from './chat-records.ts'
+import { type Clock, pageClock } from './clock.ts'
+import type { PageState } from './conversation-state.ts'
+import { ConversationStore } from './conversation-store.ts'
+import { DocumentFeedback } from './document-feedback.ts'
+import { Drafts } from './drafts.ts'
+import { HandedReferences } from './handed-references.ts'
+import { Jobs } from './jobs.ts'
+import { NoticeActions } from './notice-actions.ts'
+import { Opening } from './opening.ts'
+import type { AssistantService, ConversationPage, ReadTranscripts, Stop } from './outside.ts'
+import { appendMentionText, withReference } from './references.ts'
+import { ReplyPreview } from './reply-preview.ts'
+import { Sender } from './sending.ts'
+import { SettingsReading } from './settings-reading.ts'
+import { TrackedChats } from './tracked-chats.ts'
+import { NOT_RECONCILED, Transcript } from './transcript.ts'
+import { type Turn, TurnReader } from './turn.ts'
+import { TurnControl } from './turn-control.ts'
+import type { TurnAction } from './turn-texts.ts'
 
-/** What a notice or the state of a turn offers to do. */
-export type TurnAction =
-  | 'stop'
-  | 'check_status'
-  | 'send_again'
-  | 'retry_with_guidance'
-  | 'what_blocked'
-  | 'open_approvals'
-  | 'try_again_after'
-  | 'reconnect'
-  | 'contact_admin'
-  | 'new_chat'
-  | 'copy_admin_request'
-
-/** What the engine asks of the page around it. */
-export interface ConversationPage {
-  /** The mode that the next message is sent with. */
-  permissionMode: () => VynAiPermissionMode
-  /** The shown conversation has changed; null for a new chat. */
-  onChatSelected: (chatId: number | null) => void
-  /** Pins the transcript to its end; `instant` says how the next scroll goes, when that matters. */
-  showEnd: (how?: { instant: boolean }) => void
-  /** The user has gone to another conversation: what covers it in a narrow window closes. */
-  onConversationChosen: () => void
-  /** A background job is active that wasn't before. */
-  onJobStarted: () => void
-  focusComposer: () => void
-  isProject: (projectId: number) => boolean
-  expandProject: (projectId: number) => void
-  refreshProjects: () => void
-  /** Ends reading aloud and a playing voice note. */
-  stopReading: () => void
-  stopLiveVoice: () => void
+/** What comes from the main process by itself. */
+export interface Realtime {
+  onVynAiEvent: (listener: (event: VynAiRealtimeEvent) => void) => Stop
+  /** The list of chats, read anew because events may have been missed. */
+  onVynAiReconcile: (listener: (snapshot: { chats: VynAiChatSummary[] }) => void) => Stop
+  onVynAiStream: (listener: (frame: VynAiStreamEvent) => void) => Stop
+  onVynAiStreamReset: (listener: () => void) => Stop
 }
 
-/** The conversations of one page: its state, and all that can be done with them. No operation throws unless it says so. */
-export interface Conversation {
-  get: () => ConversationState
-  subscribe: (listener: () => void) => () => void
-  /** The page changes what is its own. */
-  change: (patch: Partial<PageState>) => void
-  /** The library changes the list of chats after a change of its own. */
-  changeChats: (change: (chats: readonly VynAiChatSummary[]) => readonly VynAiChatSummary[]) => void
-
-  openChat: (chatId: number) => Promise<void>
-  /** Without a project the chat is filed where the user comes from; null files it nowhere. */
-  startNewChat: (options?: { projectId?: number | null }) => void
-  /** A live voice session runs in this chat. */
-  followLiveVoice: (chatId: number) => void
-  refreshChats: () => Promise<void>
-  /** Rejects when the settings can't be read. */
-  readSettings: () => Promise<VynAiSettings>
-
-  /** Sends the composer's message, or the given text alone. */
-  send: (text?: string) => Promise<void>
-  sendAgain: () => Promise<void>
-  stopGenerating: () => Promise<void>
-  /** Whether the service has accepted the retry. */
-  retryMessage: (reply: VynAiMessage, mode?: VynAiRetryMode, guidance?: string) => Promise<boolean>
-  retryWithGuidance: (reply: VynAiMessage) => void
-  whatBlocked: (reply: VynAiMessage) => void
-  copyAdminRequest: (message: VynAiMessage) => Promise<void>
-  /** Copies the text and marks the message as copied for a moment; a failure shows the sentence. */
-  copy: (messageId: number, text: string, sentence: string) => Promise<void>
-  checkStatus: () => void
-  /** Of a notice's button. */
-  systemNoticeAction: (action: TurnAction, message: VynAiMessage) => void
-  /** Of a button that belongs to the turn as a whole. */
-  turnAction: (action: TurnAction) => void
-
-  /** Rejects when the feedback itself is refused. */
-  submitDocumentFeedback: (feedback: VynAiDocumentFeedback) => Promise<VynAiFeedbackReceipt | VynAiRetryableFailure>
-  documentFeedbackSubmitted: (receipt: VynAiFeedbackReceipt, text: string) => void
-
-  /** Null for the active jobs of all chats. */
-  loadJobs: (chatId: number | null) => Promise<void>
-  /** For a job that another request of the page brings. */
-  applyJobs: (jobs: readonly VynAiJob[]) => void
-  /** Rejects when the job can't be cancelled. */
-  cancelJob: (jobId: number) => Promise<void>
-
-  /** Adds files and folders to the message, with their names in its text. */
-  acceptReferences: (references: readonly VynAiReference[]) => void
+export interface Outside {
+  service: AssistantService
+  realtime: Realtime
+  transcripts: ReadTranscripts
+  writeClipboard: (text: string) => Promise<void>
+  openPath: (path: string) => void
+  clock?: Clock
 }
+
+const CLOCK_TICK_MS = 1_000
+
+/**
+ * The conversations of one page: their state, and all that can be done with them. What goes wrong is shown on the page;
+ * only operations that say so fail.
+ */
+export const createConversation = ({
+  service,
+  realtime,
+  transcripts,
+  writeClipboard,
+  openPath,
+  clock = pageClock,
+}: Outside) => {
+  // Filled in by `setPage` before `start`, and nothing runs before that.
+  const page = {} as ConversationPage
+  const store = new ConversationStore(clock)
+  const tracked = new TrackedChats()
+  const records = new ChatRecords(store, clock)
+  const preview = new ReplyPreview(store, id => tracked.get(id)?.version ?? 0, clock)
+  const jobs = new Jobs(store, service, page, clock)
+  const events = new ChatEvents(store, tracked, records, preview, jobs, service, clock)
+  const list = new ChatList(store, tracked, records, preview, events, service, clock)
+  const transcript = new Transcript(store, tracked, records, preview, events, list, service, clock)
+  const settings = new SettingsReading(store, service)
+  const drafts = new Drafts()
+  const control = new TurnControl(store, tracked, records, preview, events, list, transcript, service, page, clock)
+  const sender = new Sender(store, records, preview, events, list, transcript, control, drafts, service, page, clock)
+  const feedback = new DocumentFeedback(store, records, events, list, transcript, control, sender, service, clock)
+  const acceptReferences = (references: readonly VynAiReference[]): void => {
+    const state = store.get()
+    store.set({
+      projectPageId: null,
+      references: references.reduce(withReference, state.references),
+      draft: references.reduce(appendMentionText, state.draft),
+    })
+    page.focusComposer()
+  }
+  const handed = new HandedReferences(acceptReferences)
+  const opening = new Opening(
+    store,
+    tracked,
+    preview,
+    list,
+    transcript,
+    drafts,
+    handed,
+    jobs,
+    settings,
+    page,
+    transcripts,
+  )
+  const actions = new NoticeActions(store, list, drafts, control, sender, opening, openPath, writeClipboard, clock)
+  const turns = new TurnReader()
+
+  const receive = (event: VynAiRealtimeEvent): void => {
+    const chat = tracked.get(event.chat_id)
+    if (!chat) {
+      void list.refresh()
+      return
+    }
+    transcript.want(chat.id, event.version)
+    if (!chat.isOverflowed) {
+      // It is known already: nothing has changed.
+      if (event.version <= chat.version) return
+      events.receive(chat, event)
+    }
+    transcript.showFailure(transcript.reconcile(chat.id), chat.id, NOT_RECONCILED)
+  }
+
+  const takeSnapshot = async (chats: readonly VynAiChatSummary[]): Promise<void> => {
+    await list.take(chats)
+    if (!store.isShown) return
+    for (const { id, event_version } of chats) transcript.want(id, event_version)
+    const { chatId, chatLoading } = store.get()
+    if (chatId === null || chatLoading || !chats.some(({ id }) => id === chatId)) return
+    transcript.demand(chatId)
+    transcript.showFailure(transcript.reconcile(chatId, { isListFresh: true }), chatId, NOT_RECONCILED)
+  }
+
+  let connection: RealtimeStatus | null = null
+  const catchUp = async (): Promise<void> => {
+    await list.refresh()
+    const { chatId, chatLoading } = store.get()
+    if (!store.isShown || chatId === null || chatLoading) return
+    transcript.demand(chatId)
+    // The notice of a lost connection says enough.
+    await transcript.reconcile(chatId).catch(() => undefined)
+  }
+
+  /** The page's clock stands still while nothing on the page depends on it. */
+  let tick: Stop | null = null
+  const keepTime = (): void => {
+    const { chatId, chatLoading, activityByChat, stoppingChats } = store.get()
+    const runs = chatId !== null && activityByChat.has(chatId) && !chatLoading && !stoppingChats.has(chatId)
+    if (runs === (tick !== null)) return
+    tick?.()
+    tick = runs ? clock.after(CLOCK_TICK_MS, moveTime) : null
+  }
+  const moveTime = (): void => {
+    tick = null
+    store.set({ now: clock.now() })
+  }
+
+  store.subscribe(() => {
+    preview.follow()
+    keepTime()
+  })
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    /** Where the open chat's turn stands: the same record until something about it changes. */
+    turn: (): Turn => turns.read(store.get()),
+    /** The page changes what is its own. */
+    change: (patch: Partial<PageState>): void => store.set(patch),
+    /** The library changes the list of chats after a change of its own. */
+    changeChats: (change: (chats: readonly VynAiChatSummary[]) => readonly VynAiChatSummary[]): void =>
+      store.set({ chats: change(store.get().chats) }),
+
+    openChat: (chatId: number) => opening.open(chatId),
+    /** Without a project the chat is filed where the user comes from; null files it nowhere. */
+    startNewChat: (options?: { projectId?: number | null }) => opening.startNew(options),
+    /** A live voice session runs in this chat. */
+    followLiveVoice: (chatId: number) => opening.followLiveVoice(chatId),
+    refreshChats: () => list.refresh(),
+    /** Fails when they can't be read. */
+    readSettings: () => settings.read(),
+
+    /** Sends the composer's message, or the given text alone. */
+    send: (text?: string) => sender.send(text),
+    sendAgain: () => sender.sendAgain(),
+    stopGenerating: () => control.stop(),
+    /** Whether the service has accepted the retry. */
+    retryMessage: (reply: VynAiMessage, mode: VynAiRetryMode = 'rollback_and_retry') => control.retry(reply, mode),
+    retryWithGuidance: (reply: VynAiMessage) => actions.retryWithGuidance(reply),
+    whatBlocked: (reply: VynAiMessage) => actions.whatBlocked(reply),
+    copyAdminRequest: (message: VynAiMessage) => actions.copyAdminRequest(message),
+    /** Marks the message as copied for a moment; a failure shows the sentence. */
+    copy: (messageId: number, text: string, sentence: string) => actions.copy(messageId, text, sentence),
+    checkStatus: () => control.checkStatus(),
+    /** Of a notice's button. */
+    systemNoticeAction: (action: TurnAction, message: VynAiMessage) => actions.run(action, message),
+    /** Of a button that belongs to the turn as a whole. */
+    turnAction: (action: TurnAction) => actions.runForTurn(action),
+
+    /** Fails when the feedback itself is refused. */
+    submitDocumentFeedback: feedback.submit.bind(feedback),
+    documentFeedbackSubmitted: feedback.submitted.bind(feedback),
+
+    /** Null for the active jobs of all chats. */
+    loadJobs: (chatId: number | null) => jobs.load(chatId),
+    /** For a job that another request of the page brings. */
+    applyJobs: (found: readonly VynAiJob[]) => jobs.apply(found),
+    /** Fails when the job can't be cancelled. */
+    cancelJob: (jobId: number) => jobs.cancel(jobId),
+
+    /** Adds files and folders to the message, once it is known whether the account may refer to any. */
+    handReferences: (references: readonly VynAiReference[]) => handed.hand(references),
+    setFilesAccess: (access: { resolved: boolean; enabled: boolean }) => handed.setAccess(access),
+
+    /** The chat that the page's address names. */
+    followRoute: (chatId: number | undefined) => opening.followRoute(chatId),
+    /** Once the connection lives again, what was missed is fetched. */
+    setConnection: (status: RealtimeStatus): void => {
+      const isBack = status === 'live' && connection !== null && connection !== 'live'
+      connection = status
+      if (isBack && store.isShown) void catchUp()
+    },
+
+    /** Whenever what the page does has changed. */
+    setPage: (present: ConversationPage): void => void Object.assign(page, present),
+    /** The page is there. The chat of its address opens only with `followRoute`. */
+    start: (route: number | undefined): Stop => {
+      store.isShown = true
+      opening.setRoute(route)
+      const stops = [
+        realtime.onVynAiEvent(receive),
+        realtime.onVynAiReconcile(({ chats }) => void takeSnapshot(chats)),
+        realtime.onVynAiStream(frame => preview.accept(frame)),
+        realtime.onVynAiStreamReset(() => preview.recover()),
+      ]
+      void settings.load()
+      void list.refresh()
+      void jobs.load(null)
+      return () => {
+        opening.leave()
+        store.isShown = false
+        store.view = {}
+        for (const stop of stops) stop()
+        tick?.()
+        tick = null
+        jobs.stop()
+        actions.stop()
+        preview.stop()
+        tracked.clear()
+        store.set({ chatId: null, messages: [], chatLoading: false, viewVersion: store.get().viewVersion + 1 })
+      }
+    },
+  }
+}
+
+export type Conversation = ReturnType<typeof createConversation>

@@ -1,8 +1,14 @@
-// The conversations of the assistant's page, without their looks.
+// The conversations of the assistant's page, without their looks. The page runs one:
 //
 //   const conversation = useOwnConversation()
-//   useRunningConversation(conversation, { initialChatId, ...what ConversationPage asks })
-//   <ConversationContext value={conversation}> … useConversation(), useConversationState(state => state.draft), useTurn()
+//   useRunningConversation(conversation, { chatId: initialChatId, ...what ConversationPage asks })
+//   <ConversationContext value={conversation}>…</ConversationContext>
+//
+// Its parts read what they draw and call what the user asks for:
+//
+//   const { send, change } = useConversation()
+//   const draft = useConversationState(state => state.draft)
+//   const busy = useTurn(turn => turn.busy)
 
 export { mergeVynAiActivitySnapshots, sameVynAiActivityTurn } from './activity-snapshots.ts'
 export {
@@ -12,9 +18,20 @@ export {
   waitingStatus,
   workingStatus,
 } from './chat-activity.ts'
-export type { Conversation, ConversationPage, TurnAction } from './conversation.ts'
+export type { Conversation } from './conversation.ts'
 export type { ChatActivity, ConversationState, PageState, ReplyPreview } from './conversation-state.ts'
+export { currentOwnerMessage } from './current-turn.ts'
 export { systemNoticeActions, systemNoticeBody } from './notices.ts'
+export type { ConversationPage } from './outside.ts'
+export { appendMentionText, mentionText, referenceKey, withReference } from './references.ts'
+export type { Turn } from './turn.ts'
 export type { TurnSignal } from './turn-signal.ts'
-export { fillTurnText, TURN_TEXTS } from './turn-texts.ts'
-export { ConversationContext, useConversation, useConversationState } from './use-conversation.ts'
+export { fillTurnText, TURN_TEXTS, type TurnAction } from './turn-texts.ts'
+export {
+  ConversationContext,
+  useConversation,
+  useConversationState,
+  useOwnConversation,
+  useRunningConversation,
+  useTurn,
+} from './use-conversation.ts'

@@ -1,8 +1,12 @@
 // What the notices of the assistant service say and offer: messages of the chat that neither side has written.
 
-import type { VynAiAdmissionNotice, VynAiMessage, VynAiRecoveryNotice } from '../../../shared/assistant/index.ts'
-import type { TurnAction } from './conversation.ts'
-import { TURN_TEXTS } from './turn-texts.ts'
+import type {
+  VynAiAdmissionNotice,
+  VynAiMessage,
+  VynAiMessageFailure,
+  VynAiRecoveryNotice,
+} from '../../../shared/assistant/index.ts'
+import { TURN_TEXTS, type TurnAction } from './turn-texts.ts'
 
 /** Of a message that was not run. */
 export const admissionActions = ({ code, retry_at }: VynAiAdmissionNotice): TurnAction[] => {
@@ -41,3 +45,7 @@ export const systemNoticeActions = ({ admission, recovery }: VynAiMessage): Turn
 /** Empty for a notice that is not shown. */
 export const systemNoticeBody = ({ body, recovery }: VynAiMessage): string =>
   body.trim() || (recovery ? TURN_TEXTS.recovery[recovery.code] : '')
+
+/** Whether the failed turn says that there is nothing to undo. */
+export const vynAiFailureLeftRecordsUnchanged = (failure: VynAiMessageFailure | undefined): boolean =>
+  /\b(?:no (?:document|records?) (?:was|were)|nothing was) changed\b/i.test(failure?.confirmed_state ?? '')

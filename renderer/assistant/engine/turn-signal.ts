@@ -1,8 +1,7 @@
 import type { VynAiAdmissionNotice } from '../../../shared/assistant/index.ts'
-import type { TurnAction } from './conversation.ts'
 import type { ChatActivity } from './conversation-state.ts'
 import { admissionActions } from './notices.ts'
-import { fillTurnText, TURN_TEXTS } from './turn-texts.ts'
+import { fillTurnText, TURN_TEXTS, type TurnAction } from './turn-texts.ts'
 
 const QUEUED_AMBER_MS = 30_000
 const QUEUED_NOT_RESPONDING_MS = 300_000

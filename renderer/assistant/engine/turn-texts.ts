@@ -134,6 +134,9 @@ export const TURN_TEXTS = {
   },
 } as const
 
+/** What a notice or the state of a turn offers to do. */
+export type TurnAction = keyof typeof TURN_TEXTS.actions
+
 /** A word without a value stays as it is, braces and all. */
 export const fillTurnText = (template: string, values: Readonly<Record<string, string | number>>): string =>
   template.replace(/\{(\w+)\}/g, (placeholder, word) =>

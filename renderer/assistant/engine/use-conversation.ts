@@ -1,10 +1,31 @@
-// How the page and its parts reach the conversation. The page makes one with `useOwnConversation`, gives it to its parts
-// through the context, and lets it run with `useRunningConversation`. Each part selects what it draws, so that a
-// streaming reply or a pressed key redraws nothing else.
+// How the page and its parts reach the conversation. The page makes one with `useOwnConversation` and gives it to its
+// parts through the context. Each part selects what it draws, so that a streaming reply or a pressed key redraws nothing
+// else.
 
-import { createContext, useContext, useSyncExternalStore } from 'react'
-import type { Conversation } from './conversation.ts'
+import {
+  createContext,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import type { VynAiMessage } from '../../../shared/assistant/index.ts'
+import { desktopBridge } from '../../desktop-bridge.ts'
+import {
+  navigate,
+  queryClient,
+  useAppStore,
+  useFilesAccess,
+  useNewVynAiChatRequests,
+  useVynAiReferenceRequests,
+  vynAiAccountScope,
+} from '../../shell/index.ts'
+import { type Conversation, createConversation, type Realtime } from './conversation.ts'
 import type { ConversationState } from './conversation-state.ts'
+import type { AssistantService, ConversationPage, ReadTranscripts, Stop } from './outside.ts'
+import type { Turn } from './turn.ts'
 
 export const ConversationContext = createContext<Conversation | null>(null)
 
@@ -18,4 +39,87 @@ export const useConversation = (): Conversation => {
 export const useConversationState = <T>(select: (state: ConversationState) => T): T => {
   const { subscribe, get } = useConversation()
   return useSyncExternalStore(subscribe, () => select(get()))
+}
+
+/** As above. The signal changes every second while the chat works, most of the rest doesn't. */
+export const useTurn = <T>(select: (turn: Turn) => T): T => {
+  const { subscribe, turn } = useConversation()
+  return useSyncExternalStore(subscribe, () => select(turn()))
+}
+
+const absent = () => Promise.reject(new Error('Vyn AI is unavailable right now.'))
+const noStop: Stop = () => undefined
+const never = () => noStop
+
+/** The page was opened without a way to the main process. */
+const noService: AssistantService = {
+  chats: absent,
+  messages: absent,
+  events: absent,
+  send: absent,
+  retryMessage: absent,
+  cancel: absent,
+  documentFeedback: absent,
+  jobs: absent,
+  cancelJob: absent,
+  settings: absent,
+}
+const noRealtime: Realtime = {
+  onVynAiEvent: never,
+  onVynAiReconcile: never,
+  onVynAiStream: never,
+  onVynAiStreamReset: never,
+}
+
+const currentAccount = () => {
+  const { session } = useAppStore.getState()
+  return session && vynAiAccountScope(session)
+}
+
+/** They outlive the page for a while, but never the session. */
+const cachedTranscripts = (): ReadTranscripts => {
+  const account = currentAccount()
+  const key = (chatId: number) => ['vyn-ai-transcript', account, chatId]
+  return {
+    of: chatId => queryClient.getQueryData<readonly VynAiMessage[]>(key(chatId)) ?? [],
+    keep: (chatId, messages) => {
+      if (account !== null && currentAccount() === account) queryClient.setQueryData(key(chatId), messages)
+    },
+  }
+}
+
+/** The page's own conversation. It rests until `useRunningConversation` runs it. */
+export const useOwnConversation = (): Conversation => {
+  const [conversation] = useState(() => {
+    const bridge = desktopBridge()
+    return createConversation({
+      service: bridge?.vynAi ?? noService,
+      realtime: (bridge?.realtime as Realtime | undefined) ?? noRealtime,
+      transcripts: cachedTranscripts(),
+      writeClipboard: text => navigator.clipboard.writeText(text),
+      openPath: navigate,
+    })
+  })
+  return conversation
+}
+
+/** Runs the conversation for as long as the page is there. `chatId` is the chat that the page's address names. */
+export const useRunningConversation = (
+  conversation: Conversation,
+  { chatId, ...page }: ConversationPage & { chatId: number | undefined },
+): void => {
+  useLayoutEffect(() => conversation.setPage(page))
+  const start = useEffectEvent(() => conversation.start(chatId))
+  useEffect(() => start(), [])
+
+  const connection = useAppStore(state => state.connection)
+  useEffect(() => conversation.setConnection(connection), [conversation, connection])
+
+  const { resolved, enabled } = useFilesAccess()
+  useEffect(() => conversation.setFilesAccess({ resolved, enabled }), [conversation, resolved, enabled])
+  useVynAiReferenceRequests(conversation.handReferences)
+
+  // A new chat that was asked for before the page was there comes before the chat of its address.
+  useNewVynAiChatRequests(() => conversation.startNewChat())
+  useEffect(() => conversation.followRoute(chatId), [conversation, chatId])
 }

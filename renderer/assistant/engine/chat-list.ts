@@ -1,0 +1,122 @@
+import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
+import { messageOf } from '../../kit/index.ts'
+import { mergeChatActivity, summaryWorking } from './chat-activity.ts'
+import type { ChatEvents } from './chat-events.ts'
+import type { ChatRecords } from './chat-records.ts'
+import type { Clock } from './clock.ts'
+import type { ChatActivity } from './conversation-state.ts'
+import type { ConversationStore } from './conversation-store.ts'
+import type { AssistantService } from './outside.ts'
+import type { ReplyPreview } from './reply-preview.ts'
+import type { TrackedChats } from './tracked-chats.ts'
+
+/** The list of live chats: the newest that the service has sent, but no row older than what events have told. */
+export class ChatList {
+  private reading: Promise<void> | null = null
+
+  constructor(
+    private readonly store: ConversationStore,
+    private readonly tracked: TrackedChats,
+    private readonly records: ChatRecords,
+    private readonly preview: ReplyPreview,
+    private readonly events: ChatEvents,
+    private readonly service: Pick<AssistantService, 'chats'>,
+    private readonly clock: Pick<Clock, 'now'>,
+  ) {}
+
+  /** Never fails: the rail shows what went wrong. */
+  refresh(): Promise<void> {
+    if (!this.store.isShown) return Promise.resolve()
+    this.reading ??= this.read().finally(() => {
+      this.reading = null
+    })
+    return this.reading
+  }
+
+  private async read(): Promise<void> {
+    let historyError = ''
+    try {
+      const { chats } = await this.service.chats()
+      await this.take(chats)
+    } catch (failure) {
+      historyError = messageOf(failure, 'Chat history is unavailable right now.')
+    }
+    if (this.store.isShown) this.store.set({ historyError, historyLoading: false })
+  }
+
+  async take(rows: readonly VynAiChatSummary[]): Promise<void> {
+    if (!this.store.isShown) return
+    this.tracked.follow(
+      rows.map(({ id }) => id),
+      this.store.get().chatId,
+    )
+    this.forgetUntracked()
+    const followed = rows.filter(({ id }) => this.tracked.has(id))
+    await Promise.all(followed.map(({ id, event_version }) => this.events.admits(id, event_version)))
+    if (this.store.isShown) this.apply(rows)
+  }
+
+  /** Chats that are followed no more don't work either, as far as anyone can tell. */
+  forgetUntracked(): void {
+    const { activityByChat } = this.store.get()
+    const kept = [...activityByChat].filter(([id]) => this.tracked.has(id))
+    if (kept.length < activityByChat.size) this.store.set({ activityByChat: new Map(kept) })
+  }
+
+  private apply(rows: readonly VynAiChatSummary[]): void {
+    const { chats: shownRows, activityByChat } = this.store.get()
+    const activities = new Map([...activityByChat].filter(([id]) => this.tracked.has(id)))
+    const shown = new Map(shownRows.map(row => [row.id, row]))
+    const chats = rows.map(row => {
+      const chat = this.tracked.get(row.id)
+      if (!chat) return row
+      const isCurrent = row.event_version === undefined ? chat.version === 0 : row.event_version === chat.version
+      if (!isCurrent) return shown.get(row.id) ?? row
+      this.takeActivity(row, activities)
+      return row
+    })
+    const listed = new Set(rows.map(({ id }) => id))
+    const unlisted = [...activities]
+      .filter(([id]) => !listed.has(id))
+      .sort(([left], [right]) => right - left)
+      .map(([id, activity]) => this.unlistedRow(id, activity, shown.get(id)))
+    this.store.set({ activityByChat: activities, chats: [...unlisted, ...chats] })
+  }
+
+  private takeActivity(row: VynAiChatSummary, activities: Map<number, ChatActivity>): void {
+    const working = summaryWorking(row)
+    this.preview.authority(row.id, row.event_version ?? 0, working)
+    if (!working) {
+      activities.delete(row.id)
+      this.records.noteFailure(row.id, row.last_failure_reason)
+      return
+    }
+    const { status, progress, activity, delayed, execution_queued_at, execution_last_progress_at } = row
+    const news = {
+      status,
+      progress,
+      activity,
+      queuedSince: row.queued_since ?? execution_queued_at,
+      delayed,
+      progressStamp: execution_last_progress_at ?? row.last_activity_at,
+    }
+    activities.set(row.id, mergeChatActivity(activities.get(row.id), news, this.clock.now()))
+  }
+
+  /** The service works on it, so it exists: the list just doesn't know it yet. */
+  private unlistedRow(
+    id: number,
+    { status, progress }: ChatActivity,
+    shown: VynAiChatSummary | undefined,
+  ): VynAiChatSummary {
+    const row = shown ?? {
+      id,
+      title: `Chat ${id}`,
+      created_at: null,
+      last_activity_at: null,
+      project_id: null,
+      archived_at: null,
+    }
+    return { ...row, status, progress }
+  }
+}

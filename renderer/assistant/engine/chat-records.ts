@@ -1,0 +1,54 @@
+import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
+import { compact } from '../../../shared/plain-checks.ts'
+import { type ActivityNews, mergeChatActivity } from './chat-activity.ts'
+import type { Clock } from './clock.ts'
+import { type ConversationStore, withEntry } from './conversation-store.ts'
+
+/** Writes down what becomes known of a single chat, open or not: its activity, its failure and its row in the list. */
+export class ChatRecords {
+  constructor(
+    private readonly store: ConversationStore,
+    private readonly clock: Pick<Clock, 'now'>,
+  ) {}
+
+  noteActivity(id: number, { working, ...news }: ActivityNews & { working: boolean }): void {
+    const { activityByChat, failureReasons } = this.store.get()
+    const activity = working ? mergeChatActivity(activityByChat.get(id), news, this.clock.now()) : undefined
+    this.store.set({
+      activityByChat: withEntry(activityByChat, id, activity),
+      // A chat that works again has not failed.
+      failureReasons: working ? withEntry(failureReasons, id, undefined) : failureReasons,
+    })
+  }
+
+  noteFailure(id: number, reason: string | null | undefined): void {
+    const text = reason?.trim()
+    if (text) this.store.set({ failureReasons: withEntry(this.store.get().failureReasons, id, text) })
+  }
+
+  /** Members without a value change nothing; null does. */
+  patchRow(id: number, patch: Partial<VynAiChatSummary>): void {
+    const { chats } = this.store.get()
+    const known = compact(patch)
+    this.store.set({
+      chats: chats.some(chat => chat.id === id)
+        ? chats.map(chat => (chat.id === id ? { ...chat, ...known, id } : chat))
+        : [this.newRow(id, patch), ...chats],
+    })
+  }
+
+  private newRow(id: number, patch: Partial<VynAiChatSummary>): VynAiChatSummary {
+    const now = new Date(this.clock.now()).toISOString()
+    return compact({
+      id,
+      title: patch.title || `Chat ${id}`,
+      permission_mode: patch.permission_mode,
+      status: patch.status ?? 'unknown',
+      progress: patch.progress ?? 0,
+      created_at: patch.created_at ?? now,
+      last_activity_at: patch.last_activity_at ?? now,
+      project_id: patch.project_id ?? null,
+      archived_at: patch.archived_at ?? null,
+    })
+  }
+}

@@ -1,0 +1,44 @@
+import { createStore } from 'zustand/vanilla'
+import type { Clock } from './clock.ts'
+import { type ConversationState, emptyConversation } from './conversation-state.ts'
+import type { Stop } from './outside.ts'
+
+/** The one copy of the state: whoever asks has what the last change made of it, drawn or not. */
+export class ConversationStore {
+  /** The page is there. What ends after it has gone must change nothing. */
+  isShown = false
+  /** Stands for the shown conversation: another one whenever the user has gone to another chat or a new one. */
+  view = {}
+  private readonly state
+
+  constructor(clock: Pick<Clock, 'now'>) {
+    this.state = createStore<ConversationState>(() => emptyConversation(clock.now()))
+  }
+
+  readonly get = (): ConversationState => this.state.getState()
+
+  set(patch: Partial<ConversationState>): void {
+    this.state.setState(patch)
+  }
+
+  readonly subscribe = (listener: (state: ConversationState, previous: ConversationState) => void): Stop =>
+    this.state.subscribe(listener)
+}
+
+/** A copy with or without the member; the same set when that changes nothing. */
+export const withMember = <T>(set: ReadonlySet<T>, member: T, isIn: boolean): ReadonlySet<T> => {
+  if (set.has(member) === isIn) return set
+  const next = new Set(set)
+  if (isIn) next.add(member)
+  else next.delete(member)
+  return next
+}
+
+/** A copy with the value, or without the key when there is none. */
+export const withEntry = <K, V>(map: ReadonlyMap<K, V>, key: K, value: V | undefined): ReadonlyMap<K, V> => {
+  if (map.get(key) === value) return map
+  const next = new Map(map)
+  if (value === undefined) next.delete(key)
+  else next.set(key, value)
+  return next
+}

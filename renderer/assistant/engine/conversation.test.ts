@@ -1,0 +1,187 @@
+import { expect, it } from 'vitest'
+import { quiet } from '../../../main/core/manual-clock.ts'
+import { held, message, openPage, ScriptedAssistant, settings } from './scripted-assistant.ts'
+
+const withChats = (...ids: number[]) => {
+  const assistant = new ScriptedAssistant()
+  for (const id of ids) assistant.addChat(id, [message(id * 10), message(id * 10 + 1, { role: 'vyn' })])
+  return assistant
+}
+
+it('opens the chat of its address once, and the user’s choice after it', async () => {
+  const { assistant, conversation, page, bodies } = await openPage(withChats(1, 2), 1)
+  expect(bodies()).toEqual(['Message 10', 'Message 11'])
+  conversation.followRoute(1)
+  await conversation.openChat(2)
+  conversation.followRoute(2)
+  expect(page.onChatSelected.mock.calls).toEqual([[1], [2]])
+  expect(assistant.count('messages')).toBe(2)
+  // The address still names the chat that the user has left.
+  conversation.startNewChat()
+  conversation.followRoute(2)
+  expect(conversation.get().chatId).toBeNull()
+  conversation.followRoute(undefined)
+  conversation.followRoute(2)
+  await quiet()
+  expect(conversation.get().chatId).toBe(2)
+})
+
+it('shows a chat that was read before at once, and then as the service has it now', async () => {
+  const { assistant, conversation, bodies } = await openPage(withChats(1, 2), 1)
+  await conversation.openChat(2)
+  assistant.chat(1).messages.push(message(12))
+  const answer = held()
+  assistant.delay = () => answer.wait
+  const opening = conversation.openChat(1)
+  expect(bodies()).toEqual(['Message 10', 'Message 11'])
+  expect(conversation.get().chatLoading).toBe(true)
+  answer.release()
+  await opening
+  expect(bodies()).toEqual(['Message 10', 'Message 11', 'Message 12'])
+  expect(conversation.get().chatLoading).toBe(false)
+})
+
+it('reads a long transcript page by page and refuses an endless one', async () => {
+  const assistant = withChats(1)
+  assistant.chat(1).messages = Array.from({ length: 250 }, (_, at) => message(at + 1))
+  const { conversation } = await openPage(assistant, 1)
+  expect(conversation.get().messages).toHaveLength(250)
+  expect(assistant.calls.filter(({ name }) => name === 'messages').map(({ input }) => input)).toEqual([
+    { chatId: 1 },
+    { chatId: 1, after: 100 },
+    { chatId: 1, after: 200 },
+  ])
+  assistant.addChat(
+    2,
+    Array.from({ length: 5_000 }, (_, at) => message(at + 1)),
+  )
+  await conversation.openChat(2)
+  expect(conversation.get()).toMatchObject({
+    messages: [],
+    chatLoading: false,
+    error: 'This conversation is too long to open safely right now.',
+  })
+})
+
+it('lets the newest opening win', async () => {
+  const { assistant, conversation, bodies } = await openPage(withChats(1, 2))
+  const answers = [held(), held()]
+  let asked = 0
+  assistant.delay = async name => name === 'messages' && answers[asked++]?.wait
+  const first = conversation.openChat(1)
+  const second = conversation.openChat(2)
+  answers[1]?.release()
+  await second
+  answers[0]?.release()
+  await first
+  expect(bodies()).toEqual(['Message 20', 'Message 21'])
+  expect(conversation.get()).toMatchObject({ chatId: 2, chatLoading: false })
+})
+
+it('brings what was announced while a chat opened', async () => {
+  const { assistant, conversation, bodies } = await openPage(withChats(1))
+  const answer = held()
+  assistant.delay = async name => name === 'messages' && answer.wait
+  const opening = conversation.openChat(1)
+  assistant.write(1, 'vyn', { body: 'Late' })
+  assistant.happen(1, 'completed')
+  answer.release()
+  await opening
+  expect(bodies()).toContain('Late')
+})
+
+it('files a new chat where the user comes from, if that still exists', async () => {
+  const assistant = withChats(1, 2)
+  Object.assign(assistant.chat(1), { projectId: 3 })
+  Object.assign(assistant.chat(2), { projectId: 4 })
+  const { conversation, page } = await openPage(assistant, 1)
+  const filed = () => conversation.get().draftProjectId
+  conversation.startNewChat()
+  expect(filed()).toBe(3)
+  expect(page.expandProject).toHaveBeenCalledWith(3)
+  await conversation.openChat(2)
+  conversation.startNewChat()
+  expect(filed()).toBeNull()
+  conversation.change({ projectPageId: 3 })
+  conversation.startNewChat({ projectId: null })
+  expect(filed()).toBeNull()
+})
+
+it('follows a live voice session into its chat, also while another chat opens', async () => {
+  const { assistant, conversation, bodies } = await openPage(withChats(1, 2))
+  conversation.change({ draft: 'Mine' })
+  const answer = held()
+  assistant.delay = async name => name === 'messages' && answer.wait
+  void conversation.openChat(1)
+  conversation.change({ draft: 'Mine' })
+  conversation.followLiveVoice(2)
+  answer.release()
+  await quiet()
+  expect(bodies()).toEqual(['Message 20', 'Message 21'])
+  expect(conversation.get()).toMatchObject({ chatLoading: false, draft: 'Mine' })
+})
+
+it('fetches what was missed once the connection lives again, and only then', async () => {
+  const { assistant, conversation, bodies } = await openPage(withChats(1), 1)
+  conversation.setConnection('live')
+  conversation.setConnection('live')
+  await quiet()
+  expect(assistant.count('chats')).toBe(1)
+  conversation.setConnection('reconnecting')
+  assistant.loses = () => true
+  assistant.write(1, 'vyn', { body: 'Missed' })
+  assistant.happen(1, 'completed')
+  conversation.setConnection('live')
+  await quiet()
+  expect(bodies()).toContain('Missed')
+})
+
+it('holds references until it is known whether the account may refer to files', async () => {
+  const { conversation } = await openPage(withChats(1))
+  const file = (id: number) =>
+    ({ kind: 'file', source: 'vyn_pos', id: `${id}`, path: `${id}.pdf`, name: `${id}.pdf` }) as const
+  conversation.handReferences(Array.from({ length: 25 }, (_, at) => file(at)))
+  expect(conversation.get().references).toEqual([])
+  conversation.setFilesAccess({ resolved: true, enabled: true })
+  expect(conversation.get().references.map(({ id }) => id)).toEqual(Array.from({ length: 20 }, (_, at) => `${at + 5}`))
+  expect(conversation.get().draft.startsWith('@5.pdf @6.pdf ')).toBe(true)
+
+  const elsewhere = await openPage(withChats(1))
+  elsewhere.conversation.handReferences([file(1)])
+  elsewhere.conversation.startNewChat()
+  elsewhere.conversation.setFilesAccess({ resolved: true, enabled: true })
+  expect(elsewhere.conversation.get().references).toEqual([])
+})
+
+it('begins a new chat with the skills that the assistant has now', async () => {
+  const { assistant, conversation } = await openPage(withChats(1))
+  const skills = [{ slug: 'vat', name: 'VAT', blurb: '', prompt: 'Explain VAT' }]
+  assistant.instead.set('settings', [() => ({ ...settings, preferences: {}, skills }), () => new Error('Down')])
+  conversation.startNewChat()
+  await quiet()
+  conversation.startNewChat()
+  await quiet()
+  expect(conversation.get().settings).toEqual({ ...settings, skills })
+  expect(conversation.get().error).toBe('')
+})
+
+it('leaves no timer, listener or late answer behind', async () => {
+  const { assistant, conversation, clock, stop } = await openPage(withChats(1), 1)
+  assistant.jobs = []
+  assistant.happen(1, 'claimed')
+  await quiet()
+  const answer = held()
+  assistant.delay = () => answer.wait
+  conversation.change({ draft: 'Later' })
+  void conversation.send()
+  conversation.checkStatus()
+  stop()
+  const left = conversation.get()
+  answer.release()
+  await quiet()
+  expect(conversation.get()).toBe(left)
+  expect(assistant.listening).toBe(0)
+  await clock.pass(120_000)
+  expect(clock.waits).toEqual([])
+  expect(conversation.get()).toBe(left)
+})

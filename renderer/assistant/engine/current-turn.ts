@@ -1,0 +1,56 @@
+// What the open chat's messages say of its current turn: the newest message of the owner, and what answers it.
+
+import type { VynAiMessage } from '../../../shared/assistant/index.ts'
+import { terminalFailureStatus } from './chat-activity.ts'
+import type { ConversationState } from './conversation-state.ts'
+
+const counts = ({ superseded_at }: VynAiMessage) => !superseded_at
+
+/** Whether the message ends the wait for a reply. */
+export const answersOwner = ({ role, job, internal, admission, recovery }: VynAiMessage): boolean =>
+  role !== 'owner' && !job && !internal && (role !== 'system' || admission?.terminal === true || recovery !== undefined)
+
+export const currentOwnerMessage = (messages: readonly VynAiMessage[]): VynAiMessage | null =>
+  messages.findLast(message => message.role === 'owner' && counts(message)) ?? null
+
+/** What sending again sends; empty without a message that the service has confirmed. */
+export const lastOwnerBody = (messages: readonly VynAiMessage[]): string =>
+  messages.findLast(message => message.role === 'owner' && message.id > 0 && counts(message))?.body ?? ''
+
+/** Nothing answers a message that the service hasn't confirmed yet. */
+export const repliesAfter = (messages: readonly VynAiMessage[], owner: VynAiMessage | null): VynAiMessage[] =>
+  owner && owner.id > 0
+    ? messages.filter(message => message.id > owner.id && counts(message) && answersOwner(message))
+    : []
+
+/** The message whose reply may be shown while it is written; null once it is answered, or not confirmed yet. */
+export const streamOwnerMessage = (messages: readonly VynAiMessage[]): number | null => {
+  const owner = currentOwnerMessage(messages)
+  return owner && owner.id > 0 && repliesAfter(messages, owner).length === 0 ? owner.id : null
+}
+
+export interface CurrentReplies {
+  owner: VynAiMessage | null
+  /** All that answers the owner's message, notices included. */
+  replies: readonly VynAiMessage[]
+  lastVynReply: VynAiMessage | null
+  /** The reply that tells why the turn failed. */
+  blockedReply: VynAiMessage | null
+}
+
+type OpenChat = Pick<ConversationState, 'chatId' | 'messages' | 'chats' | 'activityByChat' | 'failureReasons'>
+
+export const currentReplies = ({ chatId, messages, chats, activityByChat }: OpenChat): CurrentReplies => {
+  const owner = currentOwnerMessage(messages)
+  const replies = repliesAfter(messages, owner)
+  const lastVynReply = replies.findLast(({ role }) => role === 'vyn') ?? null
+  const isWorking = chatId !== null && activityByChat.has(chatId)
+  const hasFailed = !isWorking && terminalFailureStatus(chats.find(({ id }) => id === chatId)?.status)
+  const failed = replies.findLast(({ role, failure }) => role === 'vyn' && failure)
+  return { owner, replies, lastVynReply, blockedReply: failed ?? (hasFailed ? lastVynReply : null) }
+}
+
+export const failureReasonOf = ({ chatId, chats, failureReasons }: OpenChat): string | null =>
+  chatId === null
+    ? null
+    : (failureReasons.get(chatId) ?? chats.find(({ id }) => id === chatId)?.last_failure_reason ?? null)

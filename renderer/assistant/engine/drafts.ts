@@ -1,0 +1,71 @@
+import type { VynAiAttachment, VynAiReference } from '../../../shared/assistant/index.ts'
+import type { ConversationState } from './conversation-state.ts'
+
+/** What the composer holds. */
+export type Draft = Pick<ConversationState, 'draft' | 'pendingAttachments' | 'references'>
+
+/** The last message that was submitted from a view. Sent again unchanged, it is the same message for the service. */
+export interface Attempt {
+  signature: string
+  clientToken: string
+}
+
+const emptyDraft: Draft = { draft: '', pendingAttachments: [], references: [] }
+
+/** Names the view from which a message is sent. Only one is on its way for each. */
+export const sendKeyOf = ({ chatId, viewVersion }: Pick<ConversationState, 'chatId' | 'viewVersion'>): string =>
+  chatId === null ? `new:${viewVersion}` : `chat:${chatId}`
+
+/** The messages that could not be sent, until they are sent again or given up. */
+export class Drafts {
+  private readonly attempts = new Map<string, Attempt>()
+  /** The blocked reply that the composer's next message retries. */
+  guidanceFor: { chatId: number; messageId: number } | null = null
+  /** By chat; null for new chats. */
+  private readonly held = new Map<number | null, Draft & { attempt: Attempt | undefined }>()
+
+  /** The token with which this message goes out. */
+  tokenFor(sendKey: string, signature: string): string {
+    const last = this.attempts.get(sendKey)
+    const clientToken = last?.signature === signature ? last.clientToken : crypto.randomUUID()
+    this.attempts.set(sendKey, { signature, clientToken })
+    return clientToken
+  }
+
+  /** Whatever is sent next from there is another message. */
+  forgetAttempt(sendKey: string): void {
+    this.attempts.delete(sendKey)
+  }
+
+  /** The user has left the chat in which it was written: it waits there, and stays the same message. */
+  hold(chatId: number | null, sendKey: string, draft: Draft): void {
+    this.held.set(chatId, { ...draft, attempt: this.attempts.get(sendKey) })
+  }
+
+  /** What the composer shows in a view that has just been opened. */
+  take(chatId: number | null, sendKey: string): { draft: Draft; wasHeld: boolean } {
+    this.guidanceFor = null
+    const found = this.held.get(chatId)
+    if (!found) return { draft: emptyDraft, wasHeld: false }
+    this.held.delete(chatId)
+    const { attempt, ...draft } = found
+    if (attempt) this.attempts.set(sendKey, attempt)
+    return { draft, wasHeld: true }
+  }
+}
+
+/** Everything that makes a message this one and no other. */
+export const signatureOf = (
+  chatId: number | null,
+  permissionMode: string,
+  body: string,
+  attachments: readonly VynAiAttachment[],
+  references: readonly VynAiReference[],
+): string =>
+  JSON.stringify([
+    chatId,
+    permissionMode,
+    body,
+    attachments.map(({ id }) => id),
+    references.map(({ kind, id }) => [kind, id]),
+  ])

@@ -1,0 +1,181 @@
+// Which conversation the page shows. Whatever was begun for the one before must not reach the next.
+
+import { messageOf } from '../../kit/index.ts'
+import type { ChatList } from './chat-list.ts'
+import type { ConversationState } from './conversation-state.ts'
+import type { ConversationStore } from './conversation-store.ts'
+import { type Drafts, sendKeyOf } from './drafts.ts'
+import type { HandedReferences } from './handed-references.ts'
+import type { Jobs } from './jobs.ts'
+import { orderMessages } from './message-order.ts'
+import type { ConversationPage, ReadTranscripts } from './outside.ts'
+import type { ReplyPreview } from './reply-preview.ts'
+import type { SettingsReading } from './settings-reading.ts'
+import type { TrackedChats } from './tracked-chats.ts'
+import { NOT_RECONCILED, type Transcript } from './transcript.ts'
+
+export class Opening {
+  /** The chat that the route names, and the one among them that the user has left for a new chat. */
+  private route: number | undefined
+  private ignoredRoute: number | undefined
+
+  constructor(
+    private readonly store: ConversationStore,
+    private readonly tracked: TrackedChats,
+    private readonly preview: ReplyPreview,
+    private readonly list: ChatList,
+    private readonly transcript: Transcript,
+    private readonly drafts: Drafts,
+    private readonly references: HandedReferences,
+    private readonly jobs: Jobs,
+    private readonly settings: SettingsReading,
+    private readonly page: ConversationPage,
+    private readonly transcripts: ReadTranscripts,
+  ) {}
+
+  setRoute(chatId: number | undefined): void {
+    this.route = chatId
+  }
+
+  /** The page opens the chat that its route names, unless the route only lags behind. */
+  followRoute(chatId: number | undefined): void {
+    this.route = chatId
+    if (chatId === undefined) this.ignoredRoute = undefined
+    else if (chatId !== this.ignoredRoute && chatId !== this.store.get().chatId) void this.open(chatId)
+  }
+
+  /** Leaves the shown conversation, all at once. */
+  private switchTo(chatId: number | null, patch: Partial<ConversationState>): void {
+    this.leave()
+    this.store.view = {}
+    const { viewVersion } = this.store.get()
+    this.transcript.begin(patch.messages ?? [])
+    this.store.set({ messages: [], showSuperseded: false, ...patch, chatId, viewVersion: viewVersion + 1 })
+    this.page.onChatSelected(chatId)
+  }
+
+  leave(): void {
+    this.preview.clear()
+    const { chatId, messages, chatLoading } = this.store.get()
+    if (chatId === null) return
+    this.tracked.get(chatId)?.forgetTranscriptWork()
+    const confirmed = messages.filter(({ id }) => id > 0)
+    if (!chatLoading && confirmed.length > 0) this.transcripts.keep(chatId, confirmed)
+  }
+
+  async open(id: number): Promise<void> {
+    const { chatId, chatLoading } = this.store.get()
+    if (!this.store.isShown) return
+    if (id === chatId && !chatLoading) {
+      this.store.set({ projectPageId: null })
+      return
+    }
+    this.page.stopLiveVoice()
+    this.references.forget()
+    this.switchTo(id, {
+      ...this.drafts.take(id, sendKeyOf({ chatId: id, viewVersion: 0 })).draft,
+      messages: this.transcripts.of(id),
+      chatLoading: true,
+      conversationPermission: null,
+      projectPageId: null,
+      draftProjectId: null,
+      blockedDetailsOpen: new Set(),
+      composerHint: '',
+      error: '',
+    })
+    this.follow(id, false)
+    this.page.showEnd({ instant: true })
+    this.page.onConversationChosen()
+    void this.jobs.load(id)
+    await this.load(id)
+  }
+
+  private follow(id: number, isReceipted: boolean): void {
+    this.tracked.preserve(id, id, isReceipted)
+    this.list.forgetUntracked()
+  }
+
+  private async load(id: number): Promise<void> {
+    const { viewVersion } = this.store.get()
+    const isOwner = () => this.store.isShown && this.store.get().viewVersion === viewVersion
+    let isRead = false
+    try {
+      const reading = await this.transcript.read(
+        id,
+        0,
+        isOwner,
+        'This conversation is too long to open safely right now.',
+      )
+      if (!reading) return
+      const messages = orderMessages(reading.messages)
+      this.transcript.begin(messages)
+      this.store.set({ messages })
+      isRead = true
+      const chat = this.tracked.get(id)
+      if (chat) chat.pulled = Math.max(chat.pulled, reading.chat.event_version ?? 0)
+      await this.transcript.takeHeader(reading, isOwner)
+    } catch (failure) {
+      if (isOwner()) this.store.set({ error: messageOf(failure, 'That chat could not be opened.') })
+    }
+    if (!isOwner()) return
+    this.store.set({ chatLoading: false })
+    if (isRead) await this.catchUp(id, isOwner)
+  }
+
+  /** Events may have announced more while the transcript was read. */
+  private async catchUp(id: number, isOwner: () => boolean): Promise<void> {
+    const isBehind = () => {
+      const chat = this.tracked.get(id)
+      return isOwner() && chat !== undefined && !chat.followUp && chat.wanted > chat.pulled
+    }
+    try {
+      if (isBehind()) await this.transcript.reconcile(id)
+      if (isBehind()) await this.transcript.reconcile(id)
+    } catch (failure) {
+      if (isOwner()) this.store.set({ error: messageOf(failure, NOT_RECONCILED) })
+    }
+  }
+
+  startNew({ projectId }: { projectId?: number | null } = {}): void {
+    if (!this.store.isShown) return
+    this.ignoredRoute = this.route
+    this.page.stopLiveVoice()
+    this.references.forget()
+    const { projectPageId, chatId, chats, viewVersion } = this.store.get()
+    const here = projectPageId ?? chats.find(({ id }) => id === chatId)?.project_id ?? null
+    const wanted = projectId === undefined ? here : projectId
+    const draftProjectId = wanted !== null && this.page.isProject(wanted) ? wanted : null
+    const { draft, wasHeld } = this.drafts.take(null, sendKeyOf({ chatId: null, viewVersion: viewVersion + 1 }))
+    this.switchTo(null, {
+      ...draft,
+      chatLoading: false,
+      projectPageId: null,
+      draftProjectId,
+      error: wasHeld ? 'Your last message could not be sent. It is back in the composer.' : '',
+    })
+    if (draftProjectId !== null) this.page.expandProject(draftProjectId)
+    this.page.showEnd({ instant: false })
+    this.page.onConversationChosen()
+    void this.settings.refreshSkills()
+  }
+
+  /** The page shows the chat in which a live voice session runs. What is being written stays in the composer. */
+  followLiveVoice(id: number): void {
+    if (!this.store.isShown) return
+    if (id !== this.store.get().chatId) {
+      this.switchTo(id, { conversationPermission: { chatId: id, mode: this.voicePermission() }, chatLoading: false })
+      this.page.showEnd({ instant: true })
+    }
+    this.follow(id, true)
+    this.transcript.demand(id)
+    this.transcript.showFailure(this.transcript.reconcile(id), id, 'The live voice chat could not be refreshed.')
+    void this.list.refresh()
+  }
+
+  /** The mode in which the session was started: that of the chat shown then, else the composer's. */
+  private voicePermission() {
+    const { chatId, conversationPermission } = this.store.get()
+    const held = conversationPermission?.chatId === chatId ? conversationPermission?.mode : undefined
+    return held ?? this.page.permissionMode()
+  }
+}

@@ -1,0 +1,98 @@
+import type { VynAiMessage } from '../../../shared/assistant/index.ts'
+import type { ChatActivity, ConversationState } from './conversation-state.ts'
+import { type CurrentReplies, currentReplies, failureReasonOf, lastOwnerBody } from './current-turn.ts'
+import { sendKeyOf } from './drafts.ts'
+import { deriveTurnSignal, type TurnSignal } from './turn-signal.ts'
+
+/** All that follows from the open chat's state for its current turn. */
+export interface Turn extends Omit<CurrentReplies, 'owner'> {
+  activity: ChatActivity | null
+  working: boolean
+  sending: boolean
+  stopping: boolean
+  /** One of the three. */
+  busy: boolean
+  /** The newest message of the owner that still counts. */
+  ownerMessage: VynAiMessage | null
+  /** What "Send again" sends; empty when there is nothing. */
+  lastOwnerBody: string
+  failureReason: string | null
+  /** The chat works, and nothing answers the owner's message yet. */
+  responseInProgress: boolean
+  signal: TurnSignal
+}
+
+const waitingKindOf = (reply: VynAiMessage | null) => {
+  if (reply?.question) return 'question'
+  const waits = reply?.document_work?.state === 'pending_approval' || reply?.failure?.next_action?.kind === 'approval'
+  return waits ? 'approval' : null
+}
+
+export const deriveTurn = (state: ConversationState): Turn => {
+  const { chatId, chats, activityByChat, sendingKeys, stoppingChats, messages, chatLoading, now } = state
+  const activity = chatId === null ? null : (activityByChat.get(chatId) ?? null)
+  const sending = sendingKeys.has(sendKeyOf(state))
+  const stopping = chatId !== null && stoppingChats.has(chatId)
+  const working = activity !== null
+  const { owner, replies, lastVynReply, blockedReply } = currentReplies(state)
+  const failureReason = failureReasonOf(state)
+  const notice = replies.find(({ admission }) => admission?.terminal)
+  const status = activity?.status ?? chats.find(({ id }) => id === chatId)?.status ?? 'completed'
+  const signal = deriveTurnSignal(
+    {
+      ...activity,
+      status: chatLoading || chatId === null ? 'completed' : status,
+      sending,
+      stopping,
+      failureReason,
+      replyAfterOwner: lastVynReply !== null,
+      blockedReplyAfterOwner: blockedReply !== null,
+      admission: notice?.admission ?? null,
+      admissionText: notice?.body,
+      waitingKind: working ? null : waitingKindOf(lastVynReply),
+      approvalDocument: lastVynReply?.document_work?.documents[0] ?? lastVynReply?.failure?.documents[0] ?? null,
+    },
+    now,
+  )
+  return {
+    activity,
+    working,
+    sending,
+    stopping,
+    busy: sending || working || stopping,
+    ownerMessage: owner,
+    replies,
+    lastOwnerBody: lastOwnerBody(messages),
+    lastVynReply,
+    blockedReply,
+    failureReason,
+    responseInProgress: working && replies.length === 0,
+    signal,
+  }
+}
+
+const sources = [
+  'chatId',
+  'viewVersion',
+  'messages',
+  'chats',
+  'activityByChat',
+  'failureReasons',
+  'sendingKeys',
+  'stoppingChats',
+  'chatLoading',
+  'now',
+] as const
+
+/** Derives the turn anew only when something has changed that it follows from. */
+export class TurnReader {
+  private last: { state: ConversationState; turn: Turn } | null = null
+
+  read(state: ConversationState): Turn {
+    const { last } = this
+    if (last && sources.every(source => last.state[source] === state[source])) return last.turn
+    const turn = deriveTurn(state)
+    this.last = { state, turn }
+    return turn
+  }
+}
