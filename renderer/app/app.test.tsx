@@ -123,6 +123,14 @@ it('reads what is on screen again after a renewal, also without a network', asyn
   expect(useAppStore.getState().connection).toBe('connecting')
 })
 
+it('reads anew what a page could not draw, when the user tries it again', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  figures.mockResolvedValueOnce({ malformed: true } as never)
+  start(erpnextSession())
+  await act(async () => (await screen.findByRole('button', { name: 'Try this screen again' })).click())
+  await screen.findByText('42')
+})
+
 it('never shows what was asked for the session before', async () => {
   let answer = (_: string): void => undefined
   figures.mockReturnValueOnce(

@@ -2,13 +2,16 @@ import { Suspense } from 'react'
 import type { RendererSession } from '../../shared/session.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { ErrorBoundary, PageLoader } from '../kit/index.ts'
-import { useFilesAccess, useLocation } from '../shell/index.ts'
+import { queryClient, useFilesAccess, useLocation } from '../shell/index.ts'
 import { Shell } from './frame/shell.tsx'
 import type { VynAiPageProps } from './pages.tsx'
 import { RouteRedirect, SigningOut, StateScreen } from './state-screens.tsx'
 import { UpdateBanner } from './update-banner/update-banner.tsx'
 import styles from './workspace.module.css'
 import { workspaceRoutes } from './workspace-routes.tsx'
+
+/** An answer that a page can't draw would fail again. After the failure no page uses it. */
+const dropUnusedAnswers = () => queryClient.removeQueries({ type: 'inactive' })
 
 /** The page that the path names, in its frame. */
 export const Workspace = ({
@@ -34,7 +37,7 @@ export const Workspace = ({
     <>
       <div className={styles.frame} inert={Boolean(cover)}>
         <Shell session={session} onLogout={onLogout}>
-          <ErrorBoundary variant="page" resetKey={path}>
+          <ErrorBoundary variant="page" resetKey={path} onRecover={dropUnusedAnswers}>
             <Suspense fallback={<PageLoader />}>
               {view.kind === 'page' && (
                 <>
