@@ -1,5 +1,5 @@
 import { Calendar } from 'lucide-react'
-import { useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
 import { classes } from './classes.ts'
 import styles from './field.module.css'
 import { Field, type Labelled } from './field.tsx'
@@ -7,6 +7,11 @@ import { Field, type Labelled } from './field.tsx'
 /** A part is still missing, or the year has only its first digits. */
 const isHalfTyped = ({ value, validity }: HTMLInputElement) =>
   value === '' ? validity.badInput : !/^[1-9]\d{3}-/.test(value)
+
+/** The browser would select the whole page: a date's parts can't be selected. */
+const keepSelectAll = (event: KeyboardEvent) => {
+  if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') event.preventDefault()
+}
 
 /** A day as "yyyy-MM-dd", or empty. What is half typed stays in the field and is dropped when it is left. */
 export const DateField = ({
@@ -42,6 +47,7 @@ export const DateField = ({
             max={max}
             disabled={disabled}
             className={styles.input}
+            onKeyDown={keepSelectAll}
             onChange={({ currentTarget }) => isHalfTyped(currentTarget) || onChange(currentTarget.value)}
             onBlur={({ currentTarget }) => {
               if (isHalfTyped(currentTarget)) currentTarget.value = value

@@ -65,6 +65,20 @@ it('takes a preset or a date at once, but no half-typed one', async () => {
   expect([filters().to, from.max]).toEqual(['', ''])
 })
 
+it('keeps a From date after the To date to itself until the other has followed', async () => {
+  await start()
+  press('Last 7 days')
+  press('Filter by date')
+  const from = screen.getByLabelText<HTMLInputElement>('From date')
+  const before = filters()
+  fireEvent.change(from, { target: { value: '2026-04-05' } })
+  expect(filters()).toBe(before)
+  expect([from.value, from.getAttribute('aria-invalid')]).toEqual(['2026-04-05', 'true'])
+  fireEvent.change(screen.getByLabelText('To date'), { target: { value: '2026-04-10' } })
+  expect(filters()).toMatchObject({ preset: 'custom', from: '2026-04-05', to: '2026-04-10' })
+  expect(from.getAttribute('aria-invalid')).toBeNull()
+})
+
 it('lets the customer rest before it filters, and keeps what is being typed', async () => {
   await start()
   panelFields()

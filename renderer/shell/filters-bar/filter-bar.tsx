@@ -45,6 +45,7 @@ export const FilterBar = ({
     backend,
   )
   const today = isoDay(new Date())
+  const period = usePeriod()
   const customer = useCustomerText(withoutCustomer)
   const toggle = () => setExpanded(open => !open)
   const opener = { 'aria-expanded': expanded, 'aria-controls': expanded ? panel : undefined, onClick: toggle }
@@ -102,16 +103,18 @@ export const FilterBar = ({
             <>
               <DateField
                 label="From date"
-                value={filters.from}
+                value={period.from}
                 max={[filters.to, today].sort()[0]}
-                onChange={from => setFilters({ preset: 'custom', from })}
+                error={period.wrong === 'from' ? 'This is after the To date.' : null}
+                onChange={from => period.change({ from })}
               />
               <DateField
                 label="To date"
-                value={filters.to}
+                value={period.to}
                 min={filters.from}
                 max={today}
-                onChange={to => setFilters({ preset: 'custom', to })}
+                error={period.wrong === 'to' ? 'This is before the From date.' : null}
+                onChange={to => period.change({ to })}
               />
             </>
           )}
@@ -144,13 +147,35 @@ export const FilterBar = ({
               onChange={event => customer.setText(event.target.value)}
             />
           )}
-          <Button variant="primary" className={styles.apply} onClick={() => setExpanded(false)}>
+          <Button
+            variant="primary"
+            className={styles.apply}
+            disabled={dated && period.wrong !== undefined}
+            onClick={() => setExpanded(false)}
+          >
             Apply filters
           </Button>
         </div>
       )}
     </section>
   )
+}
+
+/** The two dates in their fields. One beyond the other waits there, marked, until the other has followed. */
+const usePeriod = () => {
+  const held = useAppStore(state => state.filters)
+  const [draft, setDraft] = useState<{ held: object; from: string; to: string; wrong: 'from' | 'to' }>()
+  // Other filters, chosen anywhere, take its place.
+  const { from, to, wrong } = draft?.held === held ? draft : { ...held, wrong: undefined }
+  const change = (side: { from: string } | { to: string }) => {
+    const next = { from, to, ...side }
+    if (next.from && next.to && next.from > next.to) {
+      setDraft({ ...next, held, wrong: 'from' in side ? 'from' : 'to' })
+    } else {
+      useAppStore.getState().setFilters({ preset: 'custom', ...next })
+    }
+  }
+  return { from, to, wrong, change }
 }
 
 /** The text in the customer field. The filter follows once typing has rested, and leads when it changes elsewhere. */
