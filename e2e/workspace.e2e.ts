@@ -95,6 +95,33 @@ it.each([
   await until('the help center', () => application.system.calls.openUrl.includes(settings.helpCenter))
 })
 
+it('lets clicks through to the page while a layer is closing', async () => {
+  const application = await start('Mara Lindqvist')
+  const { page } = application
+  const layers = {
+    'the command palette': () => press(application, 'Control+K'),
+    'the help menu': () => page.locator('header [aria-label="Help"]').click(),
+    'the scope selector': () => page.locator('[aria-label="Location scope"]').click(),
+  }
+  await page.locator('nav a[aria-label="Sales"]').click()
+  await shows(application, 'Sales invoices')
+  for (const [name, open] of Object.entries(layers)) {
+    await open()
+    await page.locator('[data-open]:is([role=dialog], [role=menu], [role=listbox])').wait()
+    await page.keyboard.press('Escape')
+    const reached = await page.evaluate<[], () => Promise<string[]>>(`(async () => {
+      const seen = []
+      while (seen.length === 0 || document.querySelector('[data-ending-style]')) {
+        await new Promise(requestAnimationFrame)
+        const { width, height } = document.documentElement.getBoundingClientRect()
+        for (const x of [0.3, 0.8]) seen.push(document.elementFromPoint(width * x, height / 2)?.closest('main, [data-closed]')?.tagName)
+      }
+      return [...new Set(seen)]
+    })()` as never)
+    expect(reached, name).toEqual(['MAIN'])
+  }
+})
+
 it.each([
   ['Vyn POS', undefined, 'Location scope', 'Marina Shop', '/dashboard', 'location_id'],
   ['a Vyn Enterprise workspace', 'acme', 'Business scope', 'Wadi Lantern Supplies', 'api.dashboard', 'company'],
