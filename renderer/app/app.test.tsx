@@ -164,7 +164,7 @@ it('shows the sign-in page after the session expired', async () => {
   start(erpnextSession())
   await screen.findByText('42')
   await main.tell('expired')
-  expect((await screen.findByRole('alert')).textContent).toMatch(/session has expired/)
+  await screen.findByText(/session has expired/)
   expect(useAppStore.getState().connection).toBe('expired')
 })
 

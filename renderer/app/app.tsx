@@ -20,7 +20,10 @@ import { useSessionSource, useSignInAndOut } from './session-life.ts'
 import { BridgeUnavailable, Splash } from './state-screens.tsx'
 import { UpdateBanner } from './update-banner/update-banner.tsx'
 
-const SESSION_EXPIRED = 'Your Orvanta session has expired. Please sign in again.'
+const SESSION_EXPIRED = {
+  tone: 'warning',
+  text: 'Your Orvanta session has expired. Please sign in again.',
+} as const
 
 export const LoginPage = lazyPage(async () => (await import('../session/index.ts')).LoginPage, Splash)
 const Workspace = lazyPage(async () => (await import('./workspace.tsx')).Workspace, Splash)
@@ -54,7 +57,7 @@ const ConnectedApp = ({ bridge, earlyRestore }: { bridge: OrvantaBridge; earlyRe
       <>
         <LoginPage
           bridge={bridge}
-          notice={failure ?? (expired ? SESSION_EXPIRED : undefined)}
+          notice={failure ? { tone: 'danger', text: failure } : expired ? SESSION_EXPIRED : undefined}
           onAuthenticated={signedIn}
         />
         <UpdateBanner />

@@ -8,6 +8,7 @@ import {
   formatMoney,
   Money,
   PageLoader,
+  RecordId,
   RecordList,
   RecordListHead,
   RecordListHeadCell,
@@ -111,7 +112,9 @@ const TransactionRow = ({ transaction }: { transaction: DashboardTransaction }) 
       </span>
       <span role="cell" className={cells.stacked}>
         <strong>{date}</strong>
-        <small>{id}</small>
+        <small>
+          <RecordId>{id}</RecordId>
+        </small>
       </span>
       <span role="cell">
         <Badge tone={statusTone(status)}>{status}</Badge>

@@ -51,7 +51,7 @@ export const Panel = ({
 
 /** In place of a panel's content when there is none. */
 export const PanelState = ({ title, children }: { title: string; children: string }) => (
-  <div className={styles.state}>
-    <EmptyState title={title} description={children} />
+  <div className={styles.state} data-empty>
+    <EmptyState heading="h3" title={title} description={children} />
   </div>
 )

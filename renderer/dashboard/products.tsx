@@ -36,7 +36,7 @@ export const TrendingProducts = ({
         <ul className={styles.products}>
           {products.slice(0, SHOWN).map(({ id, name, value }) => (
             <Row key={id} route={`/inventory/${pathSegment(id)}`} permissions={permissions}>
-              <Names title={name}>{`#${id}`}</Names>
+              <Names title={name} id={`#${id}`} />
               <strong>{standardNumber(value)}</strong>
             </Row>
           ))}

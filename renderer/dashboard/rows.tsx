@@ -1,7 +1,7 @@
 import { Banknote, type LucideIcon, Receipt, ShoppingCart, WalletCards } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { DashboardTransaction, RankedItem } from '../../shared/dashboard.ts'
-import { classes, formatDashboardMoney, formatQuantity, Money } from '../kit/index.ts'
+import { classes, formatDashboardMoney, formatQuantity, Money, RecordId } from '../kit/index.ts'
 import { initialFrom, isReleaseRoute, navigate, pathSegment } from '../shell/index.ts'
 import styles from './rows.module.css'
 import { transactionLabel, transactionRoute } from './transactions.ts'
@@ -27,10 +27,13 @@ export const Row = ({
   </li>
 )
 
-export const Names = ({ title, children }: { title: string; children: string }) => (
+export const Names = ({ title, id, children }: { title: string; id?: string; children?: string }) => (
   <span className={styles.names}>
     <strong title={title}>{title}</strong>
-    <small title={children}>{children}</small>
+    <small title={`${children ?? ''}${id ?? ''}`}>
+      {children}
+      {id && <RecordId>{id}</RecordId>}
+    </small>
   </span>
 )
 
@@ -117,7 +120,7 @@ export const RecentTransactionRow = ({
   return (
     <Row route={transactionRoute(transaction)} permissions={permissions}>
       <TransactionIcon type={type} />
-      <Names title={party}>{`${transactionLabel(type)} · ${id}`}</Names>
+      <Names title={party} id={id}>{`${transactionLabel(type)} · `}</Names>
       <span className={styles.value}>
         <Money>{formatDashboardMoney(amount, currency)}</Money>
         <small className={statusTones[statusSlug(status)] ?? styles.settled}>

@@ -4,8 +4,10 @@ import type { PointerEvent } from 'react'
 export const tellCutText = ({ target }: PointerEvent): void => {
   if (
     !(target instanceof HTMLElement) ||
-    !target.matches('strong, small, [role=cell], [role=columnheader], [role=combobox] > span')
+    !target.matches('strong, small, [role=cell], [role=columnheader], [role=combobox] > span, [data-cut-id]')
   )
     return
-  target.title = target.scrollWidth > target.clientWidth ? (target.textContent ?? '') : ''
+  // Of an id only the beginning is cut.
+  const whole = target.matches('[data-cut-id]') ? target.parentElement : target
+  target.title = target.scrollWidth > target.clientWidth ? (whole?.textContent ?? '') : ''
 }

@@ -41,6 +41,7 @@ export { EmptyState, ErrorState, PageLoader, StateView } from './page-states.tsx
 export { PickDialog } from './pick-dialog.tsx'
 export { ProgressBar } from './progress.tsx'
 export { type Reading, ReadNotice, type ReadProblem, RetryButton, useReading } from './reading.tsx'
+export { RecordId } from './record-id.tsx'
 export {
   cells,
   RecordList,

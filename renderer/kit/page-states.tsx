@@ -71,12 +71,13 @@ export const ErrorState = ({ message, retry }: { message: string; retry: () => v
 
 export const EmptyState = ({
   title = 'Nothing here yet',
+  heading,
   description = 'New activity will appear here as it happens.',
-}: {
+}: Pick<StateViewProps, 'heading'> & {
   title?: string
   description?: string
 }) => (
-  <StateView icon={Inbox} title={title}>
+  <StateView icon={Inbox} title={title} heading={heading}>
     {description}
   </StateView>
 )

@@ -11,6 +11,7 @@ import {
   Notice,
   ReadNotice,
   type ReadProblem,
+  RecordId,
   Tabs,
 } from '../kit/index.ts'
 import { type ListTexts, NameCell, RecordListFrame, type RecordTable } from '../record-frame/index.ts'
@@ -66,7 +67,7 @@ export const InvoiceList = ({
         ),
       },
       { title: 'Date issued', width: 'minmax(110px, 1fr)', cell: ({ date }) => issuedOn(date) },
-      { title: 'Invoice #', width: 'minmax(150px, 1fr)', cell: ({ id }) => `#${id}` },
+      { title: 'Invoice #', width: 'minmax(150px, 1fr)', cell: ({ id }) => <RecordId>{`#${id}`}</RecordId> },
       {
         title: 'Amount',
         width: 'minmax(120px, 1fr)',

@@ -21,7 +21,7 @@ export const LoginPage = ({
 }: {
   bridge: SignInBridge & Pick<OrvantaBridge, 'isDarwin'>
   /** What went wrong before this page was shown. */
-  notice?: string
+  notice?: { tone: 'warning' | 'danger'; text: string }
   onAuthenticated: (session: RendererSession) => void
 }) => {
   const [flow] = useState(() => new SignInFlow(bridge, onAuthenticated))
@@ -38,7 +38,7 @@ export const LoginPage = ({
         <Logo />
         {notice && (
           <div className={styles.notice}>
-            <Notice tone="danger">{notice}</Notice>
+            <Notice tone={notice.tone}>{notice.text}</Notice>
           </div>
         )}
         {!state.configReady ? (

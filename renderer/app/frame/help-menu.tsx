@@ -43,7 +43,7 @@ export const HelpMenu = ({ variant, listenForMenuRequests = false }: HelpMenuPro
       onOpenChange={setOpen}
       width={300}
       side={inSidebar ? 'top' : 'bottom'}
-      align={inSidebar ? 'start' : 'end'}
+      align="start"
       trigger={
         inSidebar ? (
           <SidebarEntry rail={variant === 'rail'} />

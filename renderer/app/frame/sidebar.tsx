@@ -1,5 +1,5 @@
 import { PanelLeftClose, Sparkles } from 'lucide-react'
-import type { Ref } from 'react'
+import { type Ref, useEffect, useRef } from 'react'
 import { classes, IconButton, Logo, Tooltip } from '../../kit/index.ts'
 import { useLocation } from '../../shell/index.ts'
 import { HelpMenu } from './help-menu.tsx'
@@ -25,7 +25,19 @@ export const Sidebar = ({
   /** Absent when the account has no assistant. */
   onAssistant?: () => void
 }) => {
-  const assistantIsOpen = isAssistantPath(useLocation().pathname)
+  const { pathname: path } = useLocation()
+  const assistantIsOpen = isAssistantPath(path)
+  const nav = useRef<HTMLElement>(null)
+
+  // In a low or zoomed window the entries scroll.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page has another entry
+  useEffect(() => {
+    const show = () => nav.current?.querySelector('[aria-current=page]')?.scrollIntoView?.({ block: 'nearest' })
+    show()
+    window.addEventListener('resize', show)
+    return () => window.removeEventListener('resize', show)
+  }, [path])
+
   return (
     <div className={styles.sidebar} data-rail={rail || undefined}>
       {brand ? (
@@ -47,7 +59,7 @@ export const Sidebar = ({
       ) : (
         <div className={styles.windowButtons} data-window-drag />
       )}
-      <nav className={styles.entries} aria-label="Primary navigation">
+      <nav ref={nav} className={styles.entries} aria-label="Primary navigation">
         {entries.map(({ label, icon: Icon, ...scope }) => (
           <Tooltip key={label} text={label} side="right" disabled={!rail}>
             <NavLink {...scope} className={styles.entry} aria-label={label}>
