@@ -13,10 +13,10 @@ beforeAll(async () => {
 })
 beforeEach(() => services.switches.reset())
 
-const start = async (fullName: string, workspace?: string) => {
-  const application = await launch({ services })
+const start = async (fullName: string, workspace?: string, using = services) => {
+  const application = await launch({ services: using })
   const username = fullName.split(' ')[0]?.toLowerCase() ?? ''
-  await signIn(application, { username, password: services.password, workspace })
+  await signIn(application, { username, password: using.password, workspace })
   await signedInAs(application, fullName)
   return application
 }
@@ -95,6 +95,33 @@ it.each([
   await until('the help center', () => application.system.calls.openUrl.includes(settings.helpCenter))
 })
 
+it('returns from a record to the same place in its list, with the focus on its row', async () => {
+  const application = await start('Mara Lindqvist', 'acme', await serve())
+  const { page } = application
+  await page.locator('nav a[aria-label="Sales"]').click()
+  await button(page, 'Filters').click()
+  await button(page, 'Last 30 days').click()
+  await press(application, 'Escape')
+  await page.locator('::-p-aria([name="Paid"][role="tab"])').click()
+  await until('a long list', () => page.$$eval('main [role=row]', rows => rows.length > 12))
+  const place = () =>
+    page.evaluate<[], () => unknown[]>(
+      `[
+      document.querySelector('main').scrollTop,
+      document.activeElement.ariaLabel,
+      document.querySelector('[role=tab][aria-selected=true]').textContent,
+    ]` as never,
+    )
+
+  await page.evaluate(`document.querySelector('main').scrollTop = 500`)
+  // A click beside the row's controls, on its date.
+  await page.locator('main [role=row][data-index="9"] > :nth-child(2)').click()
+  await page.locator('[role=dialog] [aria-label="Close details"]').wait()
+  await press(application, 'Escape')
+  await isAt(application, /^\/sales\/invoices$/)
+  expect(await place()).toEqual([500, expect.stringMatching(/^Open sales invoice/), 'Paid'])
+})
+
 it('lets clicks through to the page while a layer is closing', async () => {
   const application = await start('Mara Lindqvist')
   const { page } = application
@@ -109,7 +136,8 @@ it('lets clicks through to the page while a layer is closing', async () => {
     await open()
     await page.locator('[data-open]:is([role=dialog], [role=menu], [role=listbox])').wait()
     await page.keyboard.press('Escape')
-    const reached = await page.evaluate<[], () => Promise<string[]>>(`(async () => {
+    const reached = await page.evaluate<[], () => Promise<string[]>>(
+      `(async () => {
       const seen = []
       while (seen.length === 0 || document.querySelector('[data-ending-style]')) {
         await new Promise(requestAnimationFrame)
@@ -117,7 +145,8 @@ it('lets clicks through to the page while a layer is closing', async () => {
         for (const x of [0.3, 0.8]) seen.push(document.elementFromPoint(width * x, height / 2)?.closest('main, [data-closed]')?.tagName)
       }
       return [...new Set(seen)]
-    })()` as never)
+    })()` as never,
+    )
     expect(reached, name).toEqual(['MAIN'])
   }
 })

@@ -96,14 +96,16 @@ it('keeps the pages that live on and makes the others anew', async () => {
 
   await go('/inventory/I-1')
   const behind = await screen.findByTestId('ProductListPage')
-  expect(behind.dataset.instance).not.toBe(list)
+  expect(behind.dataset.instance).toBe(list)
   expect(behind.closest('[inert][aria-hidden="true"]')).not.toBeNull()
   const panel = await instance('ReadOnlyRecordDetail')
   await go('/inventory/I-1/full')
   expect(await instance('ReadOnlyRecordDetail')).toBe(panel)
-  expect(screen.queryByTestId('ProductListPage')).toBeNull()
+  expect(behind.closest('[style*="display: none"]')).not.toBeNull()
   await go('/inventory/I-2/full')
   expect(await instance('ReadOnlyRecordDetail')).not.toBe(panel)
+  await go('/inventory/products')
+  expect(await instance('ProductListPage')).toBe(list)
 
   await go('/vyn-ai')
   const chat = await instance('VynAiPage')

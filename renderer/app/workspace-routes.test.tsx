@@ -23,9 +23,9 @@ const show = (path: string, session: RendererSession, changes: Partial<Workspace
     ...changes,
   })
   if (view.kind === 'redirect') return { text: `→ ${view.to}`, props: {} }
-  const behind = view.kind === 'page' && view.behind ? ` over ${nameOf(view.behind.type)}` : ''
+  const list = view.kind === 'page' && view.list && !view.fullPage ? ` over ${nameOf(view.list.type)}` : ''
   const alone = view.kind === 'alone' ? 'alone ' : ''
-  return { text: `${alone}${nameOf(view.page.type)}${behind}`, props: view.page.props as Record<string, unknown> }
+  return { text: `${alone}${nameOf(view.page.type)}${list}`, props: view.page.props as Record<string, unknown> }
 }
 
 beforeEach(() => window.localStorage.clear())

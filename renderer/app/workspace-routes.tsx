@@ -77,8 +77,8 @@ export type WorkspaceView =
   | { kind: 'redirect'; to: string }
   /** Without the frame. */
   | { kind: 'alone'; page: ReactElement }
-  /** `behind` is the list that a drawer covers. */
-  | { kind: 'page'; page: ReactElement; behind?: ReactElement }
+  /** A record stands over its `list` in a drawer, or takes its place until it is closed. */
+  | { kind: 'page'; page: ReactElement; list?: ReactElement; fullPage?: boolean }
 
 /** What the account may open, worked out once for all routes. */
 const workspaceOf = (request: WorkspaceRequest) => {
@@ -242,7 +242,8 @@ const editors = [contactEditor, salesInvoiceEditor, productEditor, expenseEditor
 const withList = (workspace: Workspace, list: string, fullPage: boolean, page: ReactElement): WorkspaceView => ({
   kind: 'page',
   page,
-  behind: (!fullPage && pages[list]?.(workspace)) || undefined,
+  list: pages[list]?.(workspace) || undefined,
+  fullPage,
 })
 
 const contactDetail = (path: string, workspace: Workspace): WorkspaceView | null => {

@@ -4,6 +4,7 @@ import { desktopBridge } from '../desktop-bridge.ts'
 import { ErrorBoundary, PageLoader } from '../kit/index.ts'
 import { queryClient, useFilesAccess, useLocation } from '../shell/index.ts'
 import { Shell } from './frame/shell.tsx'
+import { PageStack } from './page-stack.tsx'
 import type { VynAiPageProps } from './pages.tsx'
 import { RouteRedirect, SigningOut, StateScreen } from './state-screens.tsx'
 import { UpdateBanner } from './update-banner/update-banner.tsx'
@@ -40,14 +41,11 @@ export const Workspace = ({
           <ErrorBoundary variant="page" resetKey={path} onRecover={dropUnusedAnswers}>
             <Suspense fallback={<PageLoader />}>
               {view.kind === 'page' && (
-                <>
-                  {view.behind && (
-                    <div className={styles.behind} inert aria-hidden="true">
-                      {view.behind}
-                    </div>
-                  )}
-                  {view.page}
-                </>
+                <PageStack
+                  below={view.list ?? view.page}
+                  record={view.list && view.page}
+                  hidden={view.list && view.fullPage}
+                />
               )}
             </Suspense>
           </ErrorBoundary>

@@ -176,8 +176,11 @@ const Row = <Row,>({ row, place, table }: { row: Row; place: RowPlace; table: Re
       </RecordListRow>
     )
   }
-  const beside = ({ target }: MouseEvent) => {
-    if (target instanceof Element && !target.closest('button, a')) show()
+  const beside = ({ target, currentTarget }: MouseEvent) => {
+    if (!(target instanceof Element) || target.closest('button, a')) return
+    // The focus comes back to where it was when the record is closed.
+    currentTarget.querySelector('button')?.focus({ preventScroll: true })
+    show()
   }
   return (
     <RecordListRow {...place} className={classes(open && styles.opens, className)} onClick={beside}>

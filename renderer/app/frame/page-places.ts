@@ -60,11 +60,17 @@ export const pageHeading = (path: string): readonly [title: string, subtitle: st
 /** Their paths look like those of companies. */
 const settingsPages = ['/settings/connections', '/settings/background-ai']
 
+/** The list that a record's path belongs to. A full page takes its place; otherwise the record stands over it. */
+export const listOfRecord = (path: string): { list: string; fullPage: boolean } | null => {
+  if (settingsPages.includes(path)) return null
+  const contact = matchReleaseContactDetailRoute(path)
+  if (contact) return { list: `/contacts/${contact.kind}s`, fullPage: contact.fullPage === true }
+  const record = matchReleaseDetailRoute(path)
+  return record && { list: recordLists[record.domain], fullPage: record.fullPage }
+}
+
 /** What fills the page area: a record opens over its list, which stays as far scrolled as it was. */
 export const pageBehind = (path: string): string => {
-  if (settingsPages.includes(path)) return path
-  const contact = matchReleaseContactDetailRoute(path)
-  if (contact) return contact.fullPage ? path : `/contacts/${contact.kind}s`
-  const record = matchReleaseDetailRoute(path)
-  return record && !record.fullPage ? recordLists[record.domain] : path
+  const record = listOfRecord(path)
+  return record && !record.fullPage ? record.list : path
 }

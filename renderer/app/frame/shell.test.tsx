@@ -1,5 +1,5 @@
 import { QueryClientProvider, useQuery } from '@tanstack/react-query'
-import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
@@ -239,4 +239,22 @@ it('shows the shortcuts when the application menu asks, without updates in a sto
   await main.tell('help')
   expect(await screen.findAllByRole('menuitem')).toHaveLength(5)
   expect(screen.queryByText('Check for updates')).toBeNull()
+})
+
+it('finds a list as far scrolled as it was left for a record, and every other page at its top', async () => {
+  await start()
+  const area = screen.getByRole('main')
+  const scrolled = (top: number) => {
+    area.scrollTop = top
+    fireEvent.scroll(area)
+  }
+  const tops: number[] = []
+  const list = '/inventory/products'
+  for (const path of [list, '/inventory/I-1', '/inventory/I-1/full', list, '/wallet', list]) {
+    act(() => navigate(path))
+    tops.push(area.scrollTop)
+    if (path === list) scrolled(500)
+    if (path.endsWith('full')) scrolled(70)
+  }
+  expect(tops).toEqual([0, 500, 0, 500, 0, 0])
 })

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, type UIEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { RendererSession } from '../../../shared/session.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
@@ -18,7 +18,7 @@ import { CommandPalette } from '../command-palette.tsx'
 import { GlobalSearch } from '../search/global-search.tsx'
 import { useNarrowWindow } from './narrow-window.ts'
 import { navigationEntries, paletteActions } from './navigation.ts'
-import { isAssistantPath, pageBehind, pageHeading } from './page-places.ts'
+import { isAssistantPath, listOfRecord, pageBehind, pageHeading } from './page-places.ts'
 import styles from './shell.module.css'
 import { Sidebar } from './sidebar.tsx'
 import { TopBar } from './top-bar.tsx'
@@ -109,18 +109,35 @@ export const Shell = ({
   )
 }
 
-const PageArea = ({ path, children }: { path: string; children: ReactNode }) => {
+/** Another page begins at its top. Only a list stays as far scrolled as it was while a record took its place. */
+const useScrolling = (path: string) => {
   const area = useRef<HTMLElement>(null)
+  const shown = useRef({ place: '', top: 0 })
+  const left = useRef(shown.current)
   const place = pageBehind(path)
-  const heading = pageHeading(path)
+  const list = listOfRecord(path)?.list
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another page begins at its top
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another place is scrolled
   useLayoutEffect(() => {
-    if (area.current) area.current.scrollTop = 0
+    if (list === shown.current.place) left.current = shown.current
+    const top = left.current.place === place ? left.current.top : 0
+    if (list !== left.current.place) left.current = { place: '', top: 0 }
+    shown.current = { place, top }
+    if (area.current) area.current.scrollTop = top
   }, [place])
 
+  const onScroll = ({ currentTarget, target }: UIEvent) => {
+    if (target === currentTarget) shown.current = { ...shown.current, top: currentTarget.scrollTop }
+  }
+  return { ref: area, onScroll }
+}
+
+const PageArea = ({ path, children }: { path: string; children: ReactNode }) => {
+  const scrolling = useScrolling(path)
+  const heading = pageHeading(path)
+
   return (
-    <main ref={area} className={styles.page} data-fills={isAssistantPath(path) || undefined}>
+    <main {...scrolling} className={styles.page} data-fills={isAssistantPath(path) || undefined}>
       {heading && (
         <header className={styles.heading}>
           <p className={styles.eyebrow}>Orvanta</p>

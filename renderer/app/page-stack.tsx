@@ -1,0 +1,43 @@
+import { Activity, type ReactElement, useLayoutEffect, useRef } from 'react'
+import styles from './page-stack.module.css'
+
+/**
+ * A page, and over it or in its place a record that was opened from it. The page below lives on: when the record is
+ * closed, it is as it was left, and what had the focus there has it again.
+ */
+export const PageStack = ({
+  below,
+  record,
+  hidden = false,
+}: {
+  below: ReactElement
+  record?: ReactElement
+  /** The record takes the whole place. */
+  hidden?: boolean
+}) => {
+  const covered = record !== undefined
+  const focused = useRef<HTMLElement>(null)
+
+  useLayoutEffect(() => {
+    // Whoever has gone elsewhere meanwhile keeps the focus there.
+    if (!covered && document.activeElement === document.body) focused.current?.focus({ preventScroll: true })
+  }, [covered])
+
+  return (
+    <>
+      <Activity mode={hidden ? 'hidden' : 'visible'}>
+        <div
+          className={styles.below}
+          inert={covered}
+          aria-hidden={covered || undefined}
+          onFocus={({ target }) => {
+            focused.current = target
+          }}
+        >
+          {below}
+        </div>
+      </Activity>
+      {record}
+    </>
+  )
+}
