@@ -77,7 +77,7 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
       label={detail ? `${detail.doctype} details` : 'Record details'}
       title={detail?.title || id}
       id={id}
-      status={detail && (detail.status || 'Active')}
+      status={error ? null : detail && (detail.status || 'Active')}
       note={noteOf(actions, domain)}
       fullPage={fullPage}
       onTurn={path === null ? undefined : () => isLocked() || navigate(fullPage ? path : `${path}/full`)}

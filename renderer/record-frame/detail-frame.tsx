@@ -20,7 +20,8 @@ const useDrawerKeys = (panel: RefObject<HTMLElement | null>, isDrawer: boolean, 
     const frame = panel.current
     if (!isDrawer || !frame) return
     const toEdge = (last: boolean) => (focusableIn(frame).at(last ? -1 : 0) ?? frame).focus()
-    toEdge(false)
+    // The page may come only after somebody has opened a layer above it, and types there.
+    if (!document.querySelector('[data-layer]:not([data-ending-style])')) toEdge(false)
 
     const press = (event: KeyboardEvent) => {
       const target = event.target instanceof Element ? event.target : null
@@ -52,8 +53,8 @@ export interface DetailFrameProps {
   label: string
   title: string
   id: string
-  /** None while the record is being read. */
-  status?: string
+  /** None while the record is being read, null when it can't be. */
+  status?: string | null
   note?: string
   /** A page of its own instead of a drawer over the list. */
   fullPage: boolean
@@ -111,10 +112,12 @@ export const DetailFrame = ({
               {status === undefined ? (
                 <Skeleton width={180} height={20} />
               ) : (
-                <>
-                  <Badge tone={statusTone(status)}>{status}</Badge>
-                  {note}
-                </>
+                status !== null && (
+                  <>
+                    <Badge tone={statusTone(status)}>{status}</Badge>
+                    {note}
+                  </>
+                )
               )}
             </div>
           </div>
