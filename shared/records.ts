@@ -42,6 +42,8 @@ export interface ContactSummary {
   taxId?: string
   balance: number
   currency: string
+  /** The address of a picture. */
+  image?: string
   disabled: boolean
   /** Suppliers only. */
   archived?: boolean

@@ -89,6 +89,7 @@ export const ConfirmDialog = ({
   confirm,
   danger = false,
   busy = false,
+  closesBeside = false,
   error,
   onConfirm,
   children,
@@ -96,6 +97,8 @@ export const ConfirmDialog = ({
   confirm: string
   danger?: boolean
   busy?: boolean
+  /** A press beside it is a no. */
+  closesBeside?: boolean
   /** Why it could not be done; the dialog stays for another try. */
   error?: string | null
   onConfirm: () => void
@@ -106,7 +109,11 @@ export const ConfirmDialog = ({
   return (
     <AlertDialog.Root open={open} onOpenChange={onOpenChange}>
       <AlertDialog.Portal>
-        <AlertDialog.Backdrop forceRender className={styles.backdrop} />
+        <AlertDialog.Backdrop
+          forceRender
+          className={styles.backdrop}
+          onClick={() => closesBeside && !busy && onClose()}
+        />
         <AlertDialog.Popup {...popup} className={styles.dialog} initialFocus={danger ? wayOut : confirmButton}>
           <AlertDialog.Title className={classes(styles.title, styles.question)}>{title}</AlertDialog.Title>
           <AlertDialog.Description className={styles.consequence}>{children}</AlertDialog.Description>

@@ -34,3 +34,30 @@ export const Tabs = <T extends string>({
     </Base.List>
   </Base.Root>
 )
+
+/** Pages that show one list from different sides, such as its archive. Looks like the segments above. */
+export const ViewSwitch = <T extends string>({
+  label,
+  views,
+  value,
+  onChange,
+}: {
+  label: string
+  views: readonly Pick<TabChoice<T>, 'value' | 'label'>[]
+  value: T
+  onChange: (value: T) => void
+}) => (
+  <nav aria-label={label} className={classes(styles.strip, styles.segments)}>
+    {views.map(({ value: key, label: text }) => (
+      <button
+        key={key}
+        type="button"
+        aria-current={key === value ? 'page' : undefined}
+        className={styles.tab}
+        onClick={() => onChange(key)}
+      >
+        {text}
+      </button>
+    ))}
+  </nav>
+)

@@ -17,12 +17,15 @@
 // - Keep `table` outside the component, or memoise it, as long as no cell needs the component's state.
 // - Rows with buttons or links of their own set `controls`. All rows are 64 px high.
 //
+// What can be done with a row opens in an `OptionsSheet`.
+//
 // A record opens in a `DetailFrame`, over its list or as a page of its own; `RecordFields` and `LineItems` show what the
 // server tells of it. Before an action, `readAgain` reads what decides on it; offers rest on `useReadSinceOpened`.
 
 export { type CsvFile, ExportButton, useCsvExport } from './csv-export.tsx'
 export { DetailFrame, type DetailFrameProps } from './detail-frame.tsx'
 export { NameCell, StackedCell } from './list-cells.tsx'
+export { OptionsSheet, type SheetOption } from './options-sheet.tsx'
 export { EXPORT_LIMIT, readAllPages } from './read-all-pages.ts'
 export { archiveRecord, deleteBusinessContact, refreshAfter, refreshAfterContactDelete } from './record-changes.ts'
 export {

@@ -1,20 +1,23 @@
 import type { ReactNode } from 'react'
-import { cells } from '../kit/index.ts'
+import { cells, classes } from '../kit/index.ts'
 
 /** What a record is called, after its initials or picture. */
 export const NameCell = ({
   mark,
+  round = false,
   title,
   children,
 }: {
   /** Initials, or a picture. */
   mark: ReactNode
+  /** For a person's picture. */
+  round?: boolean
   title: string
   /** One muted line. */
   children?: ReactNode
 }) => (
   <span className={cells.primary}>
-    <span className={cells.avatar} aria-hidden="true">
+    <span className={classes(cells.avatar, round && cells.round)} aria-hidden="true">
       {mark}
     </span>
     <span>

@@ -2,7 +2,7 @@ import { ChevronDown, Info, RefreshCw, Trash2, UserRound } from 'lucide-react'
 import { useState } from 'react'
 import type { RendererSession } from '../../../shared/session.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { Menu, MenuItem, MenuSeparator } from '../../kit/index.ts'
+import { Menu, MenuItem, MenuSeparator, Picture } from '../../kit/index.ts'
 import { AccountDeletionDialog } from '../../session/index.ts'
 import { avatarUrl, initialsFrom } from '../../shell/index.ts'
 import styles from './profile-menu.module.css'
@@ -19,11 +19,9 @@ export const ProfileMenu = ({
   onLogout: () => Promise<void>
 }) => {
   const { user, siteUrl, backend } = session
-  const [failedPicture, setFailedPicture] = useState('')
   const [deleting, setDeleting] = useState(false)
   const { app, accountDeletion } = desktopBridge() ?? {}
   const initials = initialsFrom(user.fullName)
-  const picture = avatarUrl(user.avatar, siteUrl)
 
   return (
     <>
@@ -34,11 +32,7 @@ export const ProfileMenu = ({
         trigger={
           <button type="button" className={styles.opener} aria-label={`Profile of ${user.fullName}`}>
             <span className={styles.avatar}>
-              {picture && picture !== failedPicture ? (
-                <img src={picture} alt="" onError={() => setFailedPicture(picture)} />
-              ) : (
-                initials
-              )}
+              <Picture address={avatarUrl(user.avatar, siteUrl)}>{initials}</Picture>
             </span>
             <ChevronDown size={14} />
           </button>

@@ -1,0 +1,92 @@
+import type { LucideIcon } from 'lucide-react'
+import { Fragment, type ReactNode, useRef } from 'react'
+import { classes, Dialog, Skeleton, Spinner } from '../kit/index.ts'
+import { NameCell } from './list-cells.tsx'
+import styles from './options-sheet.module.css'
+
+export interface SheetOption {
+  label: string
+  icon: LucideIcon
+  /** Stands last, after a line. */
+  danger?: boolean
+  /** It runs: a spinner takes the icon's place. */
+  running?: boolean
+  onSelect: () => void
+}
+
+/**
+ * What can be done with one row of a list. An option is `null` while it isn't known whether there is one: then its place
+ * is kept. `busy`: one of them runs, and nothing else begins nor closes the sheet.
+ */
+export const OptionsSheet = ({
+  name,
+  mark,
+  round,
+  detail,
+  closeLabel,
+  busy,
+  options,
+  onClose,
+  children,
+}: {
+  name: string
+  /** Initials, or a picture. */
+  mark: ReactNode
+  round?: boolean
+  detail: ReactNode
+  closeLabel: string
+  busy: boolean
+  options: readonly (SheetOption | null)[]
+  onClose: () => void
+  /** What went wrong. */
+  children?: ReactNode
+}) => {
+  const first = useRef<HTMLButtonElement>(null)
+  return (
+    <Dialog
+      open
+      width={400}
+      title={
+        <>
+          <span className={styles.quiet}>{name} options</span>
+          <span aria-hidden="true" className={styles.name}>
+            <NameCell mark={mark} round={round} title={name}>
+              {detail}
+            </NameCell>
+          </span>
+        </>
+      }
+      closeLabel={closeLabel}
+      busy={busy}
+      initialFocus={first}
+      onClose={onClose}
+    >
+      <div className={styles.options}>
+        {options.map((option, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: an option keeps its place while it becomes known
+          <Fragment key={place}>
+            {option?.danger && <hr />}
+            {option ? (
+              <button
+                ref={place === 0 ? first : undefined}
+                type="button"
+                disabled={busy}
+                aria-busy={option.running || undefined}
+                className={classes(styles.option, option.danger && styles.danger)}
+                onClick={option.onSelect}
+              >
+                {option.running ? <Spinner /> : <option.icon />}
+                {option.label}
+              </button>
+            ) : (
+              <span className={styles.unknown}>
+                <Skeleton width={140} />
+              </span>
+            )}
+          </Fragment>
+        ))}
+      </div>
+      <div className={styles.messages}>{children}</div>
+    </Dialog>
+  )
+}
