@@ -3,6 +3,7 @@
 import { bridgeFigures } from './bridge.ts'
 import { dashboardFigures } from './dashboard.ts'
 import type { Figure } from './figure.ts'
+import { filesFigures } from './files.ts'
 import { gatewayPolicy } from './gateway-policy.ts'
 import { launchFigures } from './launch.ts'
 import { posLists } from './pos-lists.ts'
@@ -15,6 +16,7 @@ const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
   workspaceFigures,
   gatewayPolicy,
   posLists,
+  filesFigures,
 ]
 
 const figures: Figure[] = []

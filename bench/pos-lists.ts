@@ -7,7 +7,7 @@ import { pageOf } from '../main/gateway/vyn/reads/paging.ts'
 import { productListRecord } from '../main/gateway/vyn/reads/products.ts'
 import { posSession } from '../main/identity/scripted-sessions.ts'
 import { desktopApiPath } from '../shared/endpoint-policy.ts'
-import { type Figure, milliseconds } from './figure.ts'
+import { type Figure, longestStop, milliseconds } from './figure.ts'
 
 const RECORDS = 10_000
 const PAGE = 100
@@ -57,23 +57,6 @@ const service = () => {
   })
   adapter.configure(posSession)
   return adapter
-}
-
-/** The longest time for which the process did nothing else. */
-const longestStop = async (work: () => Promise<unknown>): Promise<number> => {
-  let running = true
-  const done = work().finally(() => {
-    running = false
-  })
-  let longest = 0
-  for (let last = performance.now(); running; ) {
-    await nextTurn()
-    const now = performance.now()
-    longest = Math.max(longest, now - last)
-    last = now
-  }
-  await done
-  return longest
 }
 
 export const posLists = async (): Promise<Figure[]> => {

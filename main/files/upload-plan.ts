@@ -15,6 +15,9 @@ const defaults = {
   blockedExtensions: VYN_AI_BLOCKED_EXTENSIONS,
 }
 
+/** The system is asked about so many entries of a folder at a time. */
+const AT_ONCE = 32
+
 const { compare } = new Intl.Collator()
 
 const nullOnFailure = <T>(work: Promise<T>): Promise<T | null> => work.catch(() => null)
@@ -53,14 +56,18 @@ export const planUpload = async (
     if (folder !== '') folders.add(folder)
     const names = await nullOnFailure(readdir(path))
     if (!names) return skip(path, 'unreadable')
-    for (const name of names.sort(compare)) {
-      if (truncated) return
-      const entry = join(path, name)
-      const found = await nullOnFailure(lstat(entry))
-      if (found?.isSymbolicLink()) skip(entry, 'symlink')
-      else if (found?.isDirectory()) await walkDirectory(entry, joinFolder(folder, name), depth + 1)
-      else if (found?.isFile()) addFile(entry, folder, found)
-      else skip(entry, 'unreadable')
+    names.sort(compare)
+    while (names.length > 0) {
+      const some = names.splice(0, AT_ONCE).map(name => ({ name, entry: join(path, name) }))
+      const found = await Promise.all(some.map(({ entry }) => nullOnFailure(lstat(entry))))
+      for (const [index, { name, entry }] of some.entries()) {
+        if (truncated) return
+        const status = found[index]
+        if (status?.isSymbolicLink()) skip(entry, 'symlink')
+        else if (status?.isDirectory()) await walkDirectory(entry, joinFolder(folder, name), depth + 1)
+        else if (status?.isFile()) addFile(entry, folder, status)
+        else skip(entry, 'unreadable')
+      }
     }
   }
 
