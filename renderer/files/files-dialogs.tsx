@@ -1,5 +1,6 @@
-import { type ReactNode, type SubmitEvent, useId, useRef, useState } from 'react'
+import { type ReactNode, type SubmitEvent, useEffect, useId, useRef, useState } from 'react'
 import { Button, ConfirmDialog, Dialog, messageOf, Notice, Spinner, TextField } from '../kit/index.ts'
+import styles from './files.module.css'
 
 /** Success leaves the dialog busy: whoever opened it closes it. */
 const useAttempt = () => {
@@ -46,6 +47,10 @@ export const FilesPromptDialog = ({
     field.current?.setSelectionRange(0, dot > 0 ? dot : initialValue.length)
     return field.current
   }
+  // While it is busy the field can't hold the focus. Afterwards the name is what to mend.
+  useEffect(() => {
+    if (error) field.current?.focus()
+  }, [error])
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     const typed = name.trim()
@@ -71,7 +76,7 @@ export const FilesPromptDialog = ({
         </>
       }
     >
-      <form id={form} onSubmit={submit}>
+      <form id={form} className={styles.form} onSubmit={submit}>
         {description && <p>{description}</p>}
         <TextField
           ref={field}

@@ -65,6 +65,22 @@ const describe = ({ total }: FilesListing, search: string): string =>
     ? `${total} ${total === 1 ? 'item' : 'items'} in this folder`
     : `${total} ${total === 1 ? 'result' : 'results'} for “${search}”`
 
+/** Follows each file by itself, so that the list isn't drawn anew for it. */
+const UploadProgress = ({ extract }: { extract: boolean }) => {
+  const { entries, run } = useUploads()
+  const retry = (ids: readonly string[]) => void retryUpload(ids, extract)
+  return (
+    <FilesUploadPanel
+      entries={entries}
+      running={run !== null}
+      onRetry={id => retry([id])}
+      onRetryFailed={() => retry(entries.map(({ id }) => id))}
+      onCancel={cancelUpload}
+      onClear={clearUploads}
+    />
+  )
+}
+
 /** The workspace's documents and folders, one folder at a time. */
 export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
   const session = useAppStore(state => state.session)
@@ -80,7 +96,8 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
   const settledSearch = search.trim() === '' ? '' : settled
   const [extractAfterUpload, setExtractAfterUpload] = useState(false)
 
-  const { entries, run, notice } = useUploads()
+  const uploading = useUploads(state => state.run !== null)
+  const notice = useUploads(state => state.notice)
   useEffect(() => openUploads(account), [account])
 
   const { listing, pages, ...reading } = useFilesListing(account, folder, settledSearch, { paged: !vyn })
@@ -123,7 +140,6 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
     if (paths.length === 0) showNotice('Orvanta could not read the dropped files. Use Upload files instead.')
     else await upload(paths)
   }
-  const retry = (ids: readonly string[]) => void retryUpload(ids, extractAfterUpload)
   const drops = useFileDrops({ canWrite, onMove: move, onFiles: dropped => void uploadDropped(dropped) })
 
   const start = { name: root, label: 'Files' }
@@ -156,10 +172,10 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
                   <Button icon={FolderPlus} onClick={() => place.ask({ ask: 'new folder' })}>
                     New folder
                   </Button>
-                  <Button icon={FolderUp} disabled={run !== null} onClick={uploadFolder}>
+                  <Button icon={FolderUp} disabled={uploading} onClick={uploadFolder}>
                     Upload folder
                   </Button>
-                  <Button variant="primary" icon={Upload} disabled={run !== null} onClick={uploadFiles}>
+                  <Button variant="primary" icon={Upload} disabled={uploading} onClick={uploadFiles}>
                     Upload files
                   </Button>
                 </>
@@ -184,14 +200,7 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
           </div>
         )}
         <RecordListNotice problem={reading.problem} />
-        <FilesUploadPanel
-          entries={entries}
-          running={run !== null}
-          onRetry={id => retry([id])}
-          onRetryFailed={() => retry(entries.map(({ id }) => id))}
-          onCancel={cancelUpload}
-          onClear={clearUploads}
-        />
+        <UploadProgress extract={extractAfterUpload} />
         {reading.loading ? (
           <RecordListState tone="loading" role="status" icon={Spinner} title="Loading your files…" />
         ) : reading.error ? (

@@ -17,6 +17,7 @@ import { SiteError, siteInvalid, siteNotFound } from '../../contract.ts'
 import { type Args, type Call, method } from './common.ts'
 
 const ROOT = 'Home'
+const LONGEST_KEY = 140
 const ADDRESS = '/private/files/'
 
 const isWithin = (path: string, folder: string): boolean => path === folder || path.startsWith(`${folder}/`)
@@ -71,6 +72,7 @@ class Drive {
     if (!isName(name)) throw siteInvalid(`${name} is no name for a folder`)
     if (this.taken(this.folder(parent), name)) throw exists(name, parent)
     const key = `${parent}/${name}`
+    if (key.length > LONGEST_KEY) throw siteInvalid(`The path of the folder ${name} is too long`)
     return this.add({ key, name, folder: parent, isFolder: true, type: '', content: new Uint8Array() })
   }
 
