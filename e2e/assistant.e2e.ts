@@ -1,0 +1,77 @@
+// The assistant over the bridge, as its page speaks to it.
+
+import { beforeAll, expect, it } from 'vitest'
+import type { Services } from '../local-services/index.ts'
+import type { VynAiRealtimeEvent, VynAiStreamEvent } from '../shared/assistant/index.ts'
+import type { VynAiReconcileSnapshot } from '../shared/realtime.ts'
+import { launch, serve, until } from './harness.ts'
+import { signedInAs, signIn } from './sign-in-page.ts'
+
+let services: Services
+beforeAll(async () => {
+  services = await serve({ today: '2026-03-31' })
+})
+
+/** What the page was told, kept on its window. */
+interface Told {
+  events: VynAiRealtimeEvent[]
+  pieces: VynAiStreamEvent[]
+  snapshots: VynAiReconcileSnapshot[]
+  resets: number
+}
+
+it.each([
+  ['Vyn POS', undefined],
+  ['a Vyn Enterprise workspace', 'acme'],
+])('a reply at %s comes in pieces, and what is lost on the way is caught up', async (_, workspace) => {
+  const { switches } = services
+  switches.reset()
+  const application = await launch({ services })
+  await signIn(application, { username: 'mara', password: services.password, workspace })
+  await signedInAs(application, 'Mara Lindqvist')
+  await application.onScreen(({ realtime }) => {
+    const told: Told = { events: [], pieces: [], snapshots: [], resets: 0 }
+    Object.assign(window, { told })
+    realtime.onVynAiEvent(event => told.events.push(event))
+    realtime.onVynAiStream(piece => told.pieces.push(piece))
+    realtime.onVynAiReconcile(snapshot => told.snapshots.push(snapshot))
+    realtime.onVynAiStreamReset(() => told.resets++)
+  })
+  const told = () => application.page.evaluate('window.told') as Promise<Told>
+  await until('the assistant’s connection', () => switches.pushToAssistant('mara', 'vyn-ai.event', {}))
+
+  const receipt = await application.onScreen(
+    ({ vynAi }, clientToken) => vynAi.send({ chatId: null, body: 'How are sales this month?', clientToken }),
+    crypto.randomUUID(),
+  )
+  if ('error' in receipt) throw new Error(receipt.error)
+  const { chat_id: chatId, message_id: messageId } = receipt
+  const written = await until('two pieces of the reply', async () => {
+    const texts = (await told()).pieces.filter(({ kind }) => kind === 'answer_delta').map(({ text }) => text)
+    return texts.length > 1 ? texts.join('') : ''
+  })
+
+  const { resets } = await told()
+  switches.setLiveConnections(false)
+  const page = await until('the whole reply', async () => {
+    const found = await application.onScreen(({ vynAi }, input) => vynAi.messages(input), { chatId, after: messageId })
+    return found.chat.working ? null : found
+  })
+  expect(page.messages).toMatchObject([{ role: 'vyn', body: expect.stringContaining(written) }])
+  const { events, resets: resetsNow } = await told()
+  expect(resetsNow).toBeGreaterThan(resets)
+  expect(events.map(({ type }) => type)).not.toContain('completed')
+
+  switches.setLiveConnections(true)
+  const chat = await until('a list of chats that knows of the reply', async () => {
+    const chats = (await told()).snapshots.at(-1)?.chats ?? []
+    return chats.find(({ id, execution_state }) => id === chatId && execution_state === 'completed')
+  })
+  const afterVersion = events.at(-1)?.version
+  const replay = await application.onScreen(({ vynAi }, input) => vynAi.events(input), { chatId, afterVersion })
+  expect(replay.events.at(-1)).toMatchObject({ type: 'completed', version: chat.event_version })
+
+  await until('the assistant’s connection', () => switches.pushToAssistant('mara', 'vyn-ai.event', {}))
+  await switches.say('mara', 'And expenses?', { chatId, workspace: workspace && services.workspaces[0] })
+  await until('the next reply', async () => (await told()).events.some(({ type }) => type === 'completed'))
+})
