@@ -47,6 +47,15 @@ it('finds no session in a damaged file or behind a lost key, and can store one a
   expect(await bench.stored()).toEqual(session)
 })
 
+it.each([7, '', 'device', '00000000-0000-1000-8000-000000000001'])('replaces the device id %j', async deviceId => {
+  const { readFile, store, writeFile } = await createAuthBench()
+  await store.deviceId()
+  await writeFile(JSON.stringify({ deviceId, later: 1 }))
+  const replaced = await store.deviceId()
+  expect(replaced).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4/)
+  expect(await readFile()).toEqual({ deviceId: replaced, later: 1 })
+})
+
 it('keeps the device id though the file becomes unreadable while the application runs', async () => {
   const { path, readFile, store, writeFile } = await createAuthBench()
   const deviceId = await store.deviceId()

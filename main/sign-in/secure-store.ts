@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { Vault } from '../../platform/index.ts'
-import { exactText, type Fields, fields, isRecord, parseJson } from '../../shared/checks.ts'
+import { type Fields, fields, isRecord, parseJson, UUID_V4_PATTERN } from '../../shared/checks.ts'
 import type { Clock, Log, StateFile } from '../core/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
+import { matching } from './session-rules.ts'
 
 export interface SecureStoreDependencies {
   file: StateFile
@@ -49,7 +50,8 @@ export class SecureStore {
   deviceId(): Promise<string> {
     return this.change(async () => {
       const record = await this.read()
-      const known = exactText(record.deviceId, 64)
+      // The servers accept no other id, so a damaged one would keep the user out for good.
+      const known = matching(record.deviceId, 64, UUID_V4_PATTERN)
       if (known) return known
       const deviceId = this.randomId()
       await this.write({ ...record, deviceId })
