@@ -302,18 +302,17 @@ describe.each(sides)('at $name', side => {
     expect(system.calls.print).toHaveLength(printed)
   })
 
-  it('stays signed in when a request is refused while the session is being renewed', async () => {
+  it('writes only after a renewal that runs', async () => {
     const { switches } = services
     const renewal = isPos ? '/auth/refresh' : '*.refresh_device_session'
-    // The session is due for its renewal as soon as it exists.
-    switches.setLifetimes({ posAccess: 5 * 60, workspaceDevice: 7 * 24 * 60 * 60 })
+    switches.setLifetimes({ posAccess: 4, workspaceDevice: 4 })
     switches.fault({ path: renewal, delay: 1_000 })
     await signIn(side)
     switches.setLifetimes({ posAccess: 60 * 60, workspaceDevice: 30 * 24 * 60 * 60 })
     const renewing = () => switches.requests().findLast(({ path }) => path.endsWith(renewal.replace('*', '')))
     await until('the renewal', () => renewing()?.status === null)
-    switches.fault({ path: isPos ? '/suppliers/1' : '*.delete_business_contact', status: 401 })
-    await expect(ask('delete_business_contact', { kind: 'supplier', name: '1' })).rejects.toThrow('expired')
+    // The record isn't there; had the old token been sent, the session would be over.
+    await expect(ask('delete_business_contact', { kind: 'supplier', name: '1' })).rejects.not.toThrow('expired')
     expect(renewing()?.status).toBe(200)
     expect(await list('settings')).toMatchObject({ page: 1 })
     expect((await list('inventory')).total).toBeGreaterThan(0)

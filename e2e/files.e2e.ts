@@ -144,8 +144,8 @@ it('unpacks an archive as it is uploaded, and one that the workspace stores', as
 })
 
 it('goes on with an upload while the session is renewed', async () => {
-  // It is renewed a week before its end, and here every few seconds.
-  services.switches.setLifetimes({ workspaceDevice: 7 * 24 * 60 * 60 + 4 })
+  // It is renewed after half of its life.
+  services.switches.setLifetimes({ workspaceDevice: 8 })
   const { page, system, log } = await openFiles('acme')
   for (let index = 0; index < 30; index++) put(`Many/${index}.txt`, `${index}`)
   system.script.openFiles = [join(home, 'Many')]

@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, it } from 'vitest'
 import type { Services } from '../local-services/index.ts'
+import { desktopApiPath } from '../shared/endpoint-policy.ts'
 import { type Application, launch, serve, until } from './harness.ts'
 import { button, comeBack, field, signedInAs, signIn, signOut } from './sign-in-page.ts'
 
@@ -41,12 +42,13 @@ it.each([
   ['Vyn POS', undefined, '/auth/refresh'],
   ['a Vyn Enterprise workspace', 'acme', 'refresh_device_session'],
 ])('stays signed in to %s until the server ends the session', async (_, workspace, renewal) => {
-  // Each token is due for renewal as soon as it is there.
-  services.switches.setLifetimes({ posAccess: 120, workspaceDevice: 3600 })
+  services.switches.setLifetimes({ posAccess: 6, workspaceDevice: 6 })
   const application = await start()
   await signIn(application, { username: 'mara', password: services.password, workspace })
   await signedInAs(application, mara)
   await until('two renewals', () => answered(renewal).length >= 2)
+  services.switches.setLifetimes({ posAccess: 3_600, workspaceDevice: 30 * 86_400 })
+  await until('a token that lasts', () => answered(renewal).length >= 3)
 
   await application.restart()
   await signedInAs(application, mara)
@@ -61,6 +63,9 @@ it.each([
   expect(known.filter(secret => log.includes(secret))).toEqual([])
 
   services.switches.endTokens('mara', 'all')
+  const read = { method: 'GET', path: desktopApiPath('product_options'), params: {} } as const
+  const refused = application.onScreen((orvanta, request) => orvanta.api(request), read)
+  await expect(refused).rejects.toThrow('Your Orvanta session has expired.')
   await button(application.page, 'Sign in').wait()
   expect(stored(application)).toEqual(rest)
 })

@@ -1,5 +1,5 @@
 import type { DesktopSession } from '../identity/index.ts'
-import { VYN_SESSION_RENEWAL_WINDOW_MS } from '../sign-in/index.ts'
+import { firstHalfRemainingMs, VYN_SESSION_RENEWAL_WINDOW_MS } from '../sign-in/index.ts'
 
 /** The oldest exchange that the service accepts for Developer Mode, with a margin. */
 const VYN_DEVELOPER_MODE_ASSERTION_MAX_AGE_MS = 55 * 60_000
@@ -11,8 +11,11 @@ export const vynProofRemainingMs = ({ vyn }: DesktopSession, now: number): numbe
   return Number.isNaN(expiry) ? 0 : Math.max(0, expiry - now)
 }
 
-export const vynProofNeedsExchange = (session: DesktopSession, now: number): boolean =>
-  vynProofRemainingMs(session, now) <= VYN_SESSION_RENEWAL_WINDOW_MS
+/** `grantedAt` is the time at which the service gave the proof, where that is known. */
+export const vynProofNeedsExchange = (session: DesktopSession, now: number, grantedAt?: number): boolean => {
+  const remaining = vynProofRemainingMs(session, now)
+  return remaining <= VYN_SESSION_RENEWAL_WINDOW_MS && firstHalfRemainingMs(now + remaining, now, grantedAt) === 0
+}
 
 export const enterpriseExchangeIsStale = ({ vyn }: DesktopSession, now: number): boolean =>
   // An unreadable time compares as false, and then the exchange counts as stale.

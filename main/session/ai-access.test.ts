@@ -6,7 +6,7 @@ import { DAY, type Outcome, scriptedSession } from './scripted-broker.ts'
 
 const MINUTE = 60_000
 
-/** Signed in to a workspace whose proof has this much left; null for none. */
+/** Restored to a workspace whose proof has this much left; null for none. */
 const workspace = async (proofLeft: number | null, exchangedAgo = 0) => {
   const parts = scriptedSession()
   parts.auth.lifetime = 30 * DAY
@@ -17,7 +17,8 @@ const workspace = async (proofLeft: number | null, exchangedAgo = 0) => {
           expires_at: parts.clock.in(proofLeft),
           exchanged_at: parts.clock.in(-exchangedAgo),
         })
-  await parts.signIn(parts.auth.issue('erpnext', 'ada', { vyn, expiresAt: undefined }))
+  parts.auth.file = parts.auth.issue('erpnext', 'ada', { vyn, expiresAt: undefined })
+  await parts.broker.restore()
   parts.auth.calls.length = 0
   return parts
 }

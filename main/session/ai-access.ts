@@ -106,10 +106,14 @@ export class AssistantProofUpkeep {
     }
   }
 
+  private needsExchange(session: DesktopSession): boolean {
+    return vynProofNeedsExchange(session, this.services.clock.now(), this.broker.grantedAt(session.vyn?.access_token))
+  }
+
   private async preparedSession(): Promise<{ session: DesktopSession; renewed: boolean }> {
     const found = this.vynAiSession()
     let prepared = { session: found, renewed: false }
-    if (vynProofNeedsExchange(found, this.services.clock.now())) {
+    if (this.needsExchange(found)) {
       try {
         prepared = { session: await this.refreshVynAiSession(found), renewed: true }
       } catch (failure) {
@@ -152,12 +156,12 @@ export class AssistantProofUpkeep {
   }
 
   private async renewEnterpriseProof(expected: DesktopSession): Promise<DesktopSession> {
-    const { auth, clock, log } = this.services
+    const { auth, log } = this.services
     try {
       return await this.broker.changeCredentials(expected, async current => {
         // Another renewal came first; its proof does, unless it is the very one that was to be replaced.
         const replaced = current !== expected && current.vyn?.access_token !== expected.vyn?.access_token
-        if (replaced && !vynProofNeedsExchange(current, clock.now())) return current
+        if (replaced && !this.needsExchange(current)) return current
         return this.publishEnterpriseVynProof(current, await auth.refreshVynAiProof(current))
       })
     } catch (failure) {

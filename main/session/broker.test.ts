@@ -161,6 +161,20 @@ describe('renewing', () => {
     expect(clock.waits).toEqual(waits)
   })
 
+  it.each<['vyn' | 'erpnext', number]>([
+    ['vyn', 4 * MINUTE],
+    ['erpnext', 4 * DAY],
+  ])('renews a short-lived token of %s after half of its life', async (backend, lifetime) => {
+    const { auth, clock, proofs, signIn } = scriptedSession()
+    auth.lifetime = lifetime
+    await signIn(auth.issue(backend, 'ada', backend === 'erpnext' ? { vyn: auth.enterpriseProof() } : {}))
+    await proofs.withVynAiSession(async () => {})
+    await clock.pass(lifetime / 2 - 1)
+    expect(auth.calls).toEqual(['signIn'])
+    await clock.pass(lifetime / 2)
+    expect(auth.calls).toEqual(['signIn', 'refresh'])
+  })
+
   it('tries again after a minute and tells the screens of the new record', async () => {
     const { auth, broker, clock, said, signIn } = scriptedSession()
     await signIn(auth.issue('vyn', 'ada'))

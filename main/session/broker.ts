@@ -61,6 +61,8 @@ export class SessionBroker {
   private readonly signIns = new Set<Promise<unknown>>()
   private renewal: { expected: DesktopSession; promise: Promise<DesktopSession> } | null = null
   private stopRenewalTimer: Stop | null = null
+  /** The active record's credentials, with the time at which a server gave them; undefined for restored ones. */
+  private grants = new Map<string | undefined, number | undefined>()
   /** The sign-outs and expiries that still clean up. */
   private ending: Promise<void> | null = null
   private endings = 0
@@ -141,6 +143,7 @@ export class SessionBroker {
   private activate(session: DesktopSession): RendererSession {
     this.sessionGeneration++
     this.session = session
+    this.noteGrants(session, this.services.clock.now())
     this.notify()
     this.services.api.configure(session)
     this.scheduleRenewal()
@@ -175,6 +178,7 @@ export class SessionBroker {
     const restored = this.sessionGeneration === generation ? await this.services.auth.restore() : null
     if (this.sessionGeneration === generation) {
       this.session = restored
+      if (restored) this.noteGrants(restored, undefined)
       this.services.api.configure(restored)
       this.scheduleRenewal()
       this.notify()
@@ -376,6 +380,7 @@ export class SessionBroker {
   private replace(expected: DesktopSession, renewed: DesktopSession): void {
     if (this.session !== expected) throw sessionChanged()
     this.session = renewed
+    this.noteGrants(renewed, this.services.clock.now())
     this.notify()
     this.services.api.configure(renewed)
   }
@@ -388,7 +393,7 @@ export class SessionBroker {
   scheduleRenewal(retryDelay?: number): void {
     this.stopTimer()
     if (!this.session || this.closed) return
-    const delay = retryDelay ?? sessionRenewalDelay(this.session, this.services.clock.now())
+    const delay = retryDelay ?? this.renewalDelay(this.session)
     if (delay === null) return
     const wait = Math.min(Math.max(delay, SHORTEST_WAIT), LONGEST_WAIT)
     this.stopRenewalTimer = this.services.clock.after(wait, () => {
@@ -401,7 +406,7 @@ export class SessionBroker {
     const { session } = this
     const { clock, log } = this.services
     if (!session) return
-    const delay = sessionRenewalDelay(session, clock.now())
+    const delay = this.renewalDelay(session)
     if (!asked && delay !== null && delay > 0) return this.scheduleRenewal()
     try {
       await this.renewActiveSession(session)
@@ -412,6 +417,20 @@ export class SessionBroker {
       log('warn', 'Orvanta session renewal deferred', { name: errorName(failure) })
       this.scheduleRenewal(session.backend === 'vyn' ? VYN_RETRY_DELAY : ENTERPRISE_RETRY_DELAY)
     }
+  }
+
+  private renewalDelay(session: DesktopSession): number | null {
+    return sessionRenewalDelay(session, this.services.clock.now(), this.grantedAt(session.token))
+  }
+
+  grantedAt(credential: string | undefined): number | undefined {
+    return this.grants.get(credential)
+  }
+
+  private noteGrants({ token, vyn }: DesktopSession, now: number | undefined): void {
+    const { grants } = this
+    const since = (credential: string | undefined) => (grants.has(credential) ? grants.get(credential) : now)
+    this.grants = new Map([token, vyn?.access_token].map(credential => [credential, since(credential)]))
   }
 
   private stopTimer(): void {

@@ -32,7 +32,10 @@ beforeEach(async () => {
   platform = createMemoryPlatform({ facts: { userData: folder, environment } })
   vi.useFakeTimers({ toFake: ['Date'] })
 })
+/** What one test leaves running would be refused, and sign out, in the next. */
+const stops: (() => Promise<void>)[] = []
 afterEach(async () => {
+  for (const stop of stops.splice(0)) await stop()
   vi.useRealTimers()
   await rm(folder, { recursive: true })
 })
@@ -51,16 +54,24 @@ const start = async () => {
   const auth = new AuthService({ store, config, http, clock, log, facts, opener })
   const requests = new RequestRegistry(liveWindow)
   const vynApiUrl = () => config().vynApiUrl
+  const realtime = new RealtimeService(liveWindow, vynApiUrl(), { http, clock, log, network })
   const access = registerIpc(requests, {
     auth,
     api: new ApiClient({ http, clock, log, vynApiUrl }),
-    realtime: new RealtimeService(liveWindow, vynApiUrl(), { http, clock, log, network }),
+    realtime,
     vynAi: createVynAiService({ http, log, vynApiUrl }),
     dashboardCache: new DashboardCache({ file: file('orvanta-dashboard-cache.json'), vault, clock, log }),
     liveWindow,
     config,
     clock,
     log,
+    features: [
+      ({ broker }) =>
+        stops.push(() => {
+          realtime.disconnect()
+          return broker.close()
+        }),
+    ],
   })
   requests.attach(window)
   await window.load('about:blank')

@@ -4,4 +4,9 @@ export { AuthService } from './auth-service.ts'
 export { SecureStore } from './secure-store.ts'
 export { toRendererSession } from './session-projections.ts'
 export { absoluteExpiry, parseUrl } from './session-rules.ts'
-export { isSessionExpired, sessionRenewalDelay, VYN_SESSION_RENEWAL_WINDOW_MS } from './session-timing.ts'
+export {
+  firstHalfRemainingMs,
+  isSessionExpired,
+  sessionRenewalDelay,
+  VYN_SESSION_RENEWAL_WINDOW_MS,
+} from './session-timing.ts'

@@ -75,6 +75,13 @@ describe('timing', () => {
     expect(sessionRenewalDelay({ backend, expiresAt }, now)).toBe(delay)
     expect(isSessionExpired({ expiresAt }, now)).toBe(expired)
   })
+
+  it('leaves a short-lived token alone for half of its life', () => {
+    const session = { backend: 'vyn', expiresAt: at(3 * minute) } as const
+    expect(sessionRenewalDelay(session, now, now)).toBe(1.5 * minute)
+    expect(sessionRenewalDelay(session, now, now - minute)).toBe(minute)
+    expect(sessionRenewalDelay(session, now, now - 57 * minute)).toBe(0)
+  })
 })
 
 describe('accounts', () => {

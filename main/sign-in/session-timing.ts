@@ -14,10 +14,22 @@ export const isSessionExpired = ({ expiresAt }: Pick<Expiring, 'expiresAt'>, now
   // An unreadable time compares as false, and then the session counts as expired.
   expiresAt !== undefined && !(Date.parse(expiresAt) > now)
 
-/** Milliseconds until the session should be renewed; null for one that does not end. */
-export const sessionRenewalDelay = ({ expiresAt, backend }: Expiring, now: number): number | null => {
+/** How long a credential is left alone: a short-lived one for half of its life, if it is known when that began. */
+export const firstHalfRemainingMs = (expiry: number, now: number, grantedAt: number | undefined): number =>
+  grantedAt === undefined ? 0 : Math.max(0, (grantedAt + expiry) / 2 - now)
+
+/**
+ * Milliseconds until the session should be renewed; null for one that does not end. `grantedAt` is the time at which the
+ * server gave its token, where that is known.
+ */
+export const sessionRenewalDelay = (
+  { expiresAt, backend }: Expiring,
+  now: number,
+  grantedAt?: number,
+): number | null => {
   if (expiresAt === undefined) return null
   const expiry = Date.parse(expiresAt)
   if (Number.isNaN(expiry)) return 0
-  return Math.max(0, expiry - now - (backend === 'vyn' ? VYN_SESSION_RENEWAL_WINDOW_MS : SESSION_RENEWAL_WINDOW_MS))
+  const due = expiry - now - (backend === 'vyn' ? VYN_SESSION_RENEWAL_WINDOW_MS : SESSION_RENEWAL_WINDOW_MS)
+  return Math.max(due, firstHalfRemainingMs(expiry, now, grantedAt))
 }
