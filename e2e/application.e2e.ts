@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { startProxy } from '../platform/proxy.fixture.ts'
 import type { DesktopConfig } from '../shared/config.ts'
 import { launch, serve, until } from './harness.ts'
@@ -65,18 +65,37 @@ it('takes its browser along when it is killed', async () => {
   rmSync(userData, { recursive: true, force: true, maxRetries: 5 })
 })
 
-it('fails when the browser opens no window', async () => {
-  const userData = mkdtempSync(join(tmpdir(), 'orvanta-no-window-'))
-  writeFileSync(join(userData, 'chromium'), '#!/bin/sh\nexit 3\n', { mode: 0o755 })
-  const main = spawn(process.execPath, ['dist/main/main.js'], {
-    env: {
-      ...process.env,
-      PATH: `${userData}:${process.env.PATH}`,
-      ORVANTA_USER_DATA: userData,
-      XDG_DATA_HOME: userData,
-    },
-    stdio: 'ignore',
+describe('without a browser that works', () => {
+  let folder: string
+  const install = (name: string, script: string) =>
+    writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  const start = () => {
+    const PATH = `${folder}:${process.env.PATH}`
+    const env = { ...process.env, PATH, ORVANTA_USER_DATA: folder, XDG_DATA_HOME: folder }
+    return spawn(process.execPath, ['dist/main/main.js'], { env, stdio: 'ignore' })
+  }
+  beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), 'orvanta-no-window-'))
+    install('chromium', 'exit 3')
   })
-  expect(await once(main, 'exit')).toEqual([1, null])
-  rmSync(userData, { recursive: true, force: true, maxRetries: 5 })
+  afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+
+  it('tells the user, and fails', async () => {
+    install('zenity', `printf '%s\\n' "$@" > "${folder}/told"`)
+    expect(await once(start(), 'exit')).toEqual([1, null])
+    expect(readFileSync(join(folder, 'told'), 'utf8')).toContain(
+      '--text=Orvanta could not open its window. The browser',
+    )
+  })
+
+  it('takes its open dialog along when it is killed', async () => {
+    install('zenity', `echo $$ > "${folder}/dialog.new"; mv "${folder}/dialog.new" "${folder}/dialog"; exec sleep 60`)
+    const main = start()
+    const dialog = join(folder, 'dialog')
+    await until('the dialog', () => existsSync(dialog))
+    const process = `/proc/${readFileSync(dialog, 'utf8').trim()}`
+    expect(existsSync(process)).toBe(true)
+    main.kill('SIGKILL')
+    await until('its end', () => !existsSync(process))
+  })
 })

@@ -68,6 +68,8 @@ export interface LifeCycle {
    */
   onQuit(listener: () => void | Promise<void>, longestWait?: number): Stop
   quit(): void
+  /** Quits, since the application can't go on, and tells the user why, who may see nothing else of it. */
+  fail(reason: string): void
   setAbout(about: { name: string; version: string; owner: string }): void
   showAbout(): void
   /** Windows files notifications under this name. Nothing elsewhere. */

@@ -24,6 +24,8 @@ export interface Surroundings {
   lock(locked: boolean): Promise<void>
   sleep(asleep: boolean): Promise<void>
   ended(): Promise<void>
+  /** What the user was told of a failure. */
+  failures(): Promise<string[]>
   close(): Promise<void>
 }
 
@@ -79,6 +81,13 @@ export const describeSystem = (name: string, create: () => Promise<Surroundings>
       })
       life.quit()
       await around.ended()
+    })
+
+    it('tells why it fails, and ends', async () => {
+      system.life.fail('Orvanta could not start.')
+      system.life.fail('Nor could it end.')
+      await around.ended()
+      expect(await around.failures()).toEqual(['Orvanta could not start.'])
     })
 
     it('hears of a second start, also of one that came before it listened', async () => {

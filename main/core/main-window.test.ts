@@ -24,6 +24,7 @@ const prepare = (facts: Partial<Facts> = {}, respond = async () => ({ status: 20
     bridgeScript: '/bridge.js',
     icon: '/nowhere/icon.png',
     connect: window => requests.attach(window),
+    fail: reason => platform.life.fail(reason),
   })
   const open = () => {
     main.allow(true)
@@ -125,7 +126,8 @@ describe('the main window', () => {
     await crash()
     await crash()
     expect(loaded.slice(5)).toEqual([ended])
-    expect([window.destroyed, platform.browser.opened]).toEqual([true, []])
+    await platform.ended
+    expect(platform.calls.fail).toEqual([expect.stringContaining('again and again')])
   })
 
   it('comes back as it was in a new browser when the old one has died', async () => {

@@ -21,6 +21,8 @@ export interface MainWindowOptions {
   icon: string
   /** Called for each new window before its page loads. */
   connect(window: AppWindow): void
+  /** The window can't be kept open. */
+  fail(reason: string): void
 }
 
 const hasContent = (file: string): boolean => (statSync(file, { throwIfNoEntry: false })?.size ?? 0) > 0
@@ -80,7 +82,7 @@ export class MainWindow {
     this.endedAt = clock.now()
     if (again && window.url === this.endedPage) {
       log('error', 'Orvanta cannot keep its window open')
-      window.close()
+      this.options.fail('Orvanta had to end, since its window stopped working again and again.')
       return
     }
     const { maximized } = window.state

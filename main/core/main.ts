@@ -20,7 +20,6 @@ const packageFile = process.env[settings.packageVariable]
 // Of this start alone: what we start is no package, or names itself.
 delete process.env[settings.packageVariable]
 
-let exitCode = 0
 const platform = await createLinuxPlatform({
   version,
   applicationRoot,
@@ -30,7 +29,6 @@ const platform = await createLinuxPlatform({
   // A development run names here how the browser reaches the services on this machine.
   browserArguments: packageFile ? [] : (JSON.parse(process.env.ORVANTA_BROWSER_FLAGS || '[]') as string[]),
   log,
-  exit: code => process.exit(code || exitCode),
 })
 
 // The browser takes longest to start, so it begins before the rest of the application is even read.
@@ -44,9 +42,4 @@ if (isFirst && !backgroundLaunch(facts.arguments)) {
 }
 
 const { runApplication } = await import('./start.ts')
-await runApplication(platform, {
-  log,
-  onFailure: () => {
-    exitCode = 1
-  },
-})
+await runApplication(platform, { log })

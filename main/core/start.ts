@@ -47,8 +47,6 @@ export interface Surroundings {
   log: Log
   clock?: Clock
   http?: Http
-  /** Told that starting up has failed, before the application quits for it. */
-  onFailure?: () => void
 }
 
 interface Application {
@@ -69,7 +67,7 @@ interface Application {
 /** The whole life of one start. Resolves when starting up has ended: well, badly, or because another instance runs. */
 export const runApplication = async (
   platform: Platform,
-  { log, clock = systemClock, http = createHttp(platform.network.fetch), onFailure }: Surroundings,
+  { log, clock = systemClock, http = createHttp(platform.network.fetch) }: Surroundings,
 ): Promise<void> => {
   const { facts, life, opener } = platform
   const config = createConfigReader(facts)
@@ -93,6 +91,7 @@ export const runApplication = async (
     bridgeScript: join(codeFolder, 'bridge', 'bridge.js'),
     icon: join(facts.applicationRoot, 'build', 'icon.png'),
     connect: window => requests.attach(window),
+    fail: reason => life.fail(reason),
   })
   const handleDeepLink = (argv: readonly string[]): void => {
     const link = deepLinkOf(argv)
@@ -131,9 +130,9 @@ export const runApplication = async (
       },
     })
   } catch (failure) {
-    log('error', 'Application startup failed', { error: errorText(failure) })
-    onFailure?.()
-    life.quit()
+    const error = errorText(failure)
+    log('error', 'Application startup failed', { error })
+    life.fail(`Orvanta could not start. ${error}`)
   }
 }
 

@@ -40,15 +40,16 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
   const report: Report = log
   const facts = createFacts(options)
   const network = createNetwork(facts.environment)
-  let exitCode = 0
   const browser = createLinuxBrowser({
     facts,
     network,
     log: (message, context) => log('warn', message, context),
     args: options.browserArguments,
     onOpenFailed(failure) {
-      exitCode = 1
-      log('error', 'Orvanta could not open its window', { error: errorText(failure) })
+      const error = errorText(failure)
+      log('error', 'Orvanta could not open its window', { error })
+      // What the browser itself has said follows on further lines.
+      system.life.fail(`Orvanta could not open its window. ${error.split('\n', 1)}`)
     },
     onWindowsClosed: () => system.life.windowsClosed(),
     quit: () => system.life.quit(),
@@ -68,10 +69,10 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
     replace: options.replace,
     command: options.command,
     ready: () => browser.start(),
-    async end() {
+    async end(failed) {
       await close()
       await updates.finish()
-      exit(exitCode)
+      exit(failed ? 1 : 0)
     },
   })
   const updates = new PackageUpdates({

@@ -41,6 +41,7 @@ describeSystem('the system in memory', async () => {
     lock: async locked => happen.power(locked ? 'lock' : 'unlock'),
     sleep: async asleep => happen.power(asleep ? 'suspend' : 'resume'),
     ended: () => system.ended,
+    failures: async () => system.calls.fail,
     close: async () => undefined,
   }
 })

@@ -43,6 +43,8 @@ export interface MemoryCalls {
   openPath: string[]
   registerLinks: string[]
   setApplicationId: string[]
+  /** Why the application could not go on. */
+  fail: string[]
   showAbout: { name: string; version: string; owner: string }[]
 }
 
@@ -105,6 +107,7 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
     openPath: [],
     registerLinks: [],
     setApplicationId: [],
+    fail: [],
     showAbout: [],
   }
   const notices: ShownNotice[] = []
@@ -158,6 +161,10 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
       onQuitRequest: quitting.onQuitRequest,
       onQuit: quitting.onQuit,
       quit: quitting.quit,
+      fail(reason) {
+        if (calls.fail.length === 0) calls.fail.push(reason)
+        quitting.quit()
+      },
       setAbout(next) {
         about = next
       },

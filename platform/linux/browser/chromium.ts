@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, constants, mkdirSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { findProgram } from '../find-program.ts'
 import { Connection } from './protocol.ts'
 
 const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable']
@@ -11,15 +12,8 @@ const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-c
 
 export const findChromium = async (path: string): Promise<string> => {
   for (const name of names) {
-    for (const folder of path.split(delimiter).filter(Boolean)) {
-      const file = join(folder, name)
-      try {
-        accessSync(file, constants.X_OK)
-        return file
-      } catch {
-        // Not here.
-      }
-    }
+    const file = findProgram(path, name)
+    if (file !== null) return file
   }
   throw new Error('Orvanta needs the Chromium browser. Please install the package "chromium".')
 }

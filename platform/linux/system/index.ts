@@ -35,7 +35,7 @@ export interface SystemOptions {
   command?: readonly string[]
   ready(): Promise<void>
   /** Ends the windows and then the process. */
-  end(): Promise<void>
+  end(failed: boolean): Promise<void>
 }
 
 export interface LinuxSystem extends SystemParts {

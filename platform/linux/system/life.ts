@@ -18,8 +18,8 @@ export interface LifeOptions {
   icon: string
   /** Finds what the windows need. */
   ready(): Promise<void>
-  /** Everything has been told of the end. */
-  end(): Promise<void>
+  /** Everything has been told of the end, and the user of the failure, if it is one. */
+  end(failed: boolean): Promise<void>
 }
 
 export interface LinuxLife extends LifeCycle {
@@ -29,7 +29,12 @@ export interface LinuxLife extends LifeCycle {
 
 export const createLife = (options: LifeOptions): LinuxLife => {
   const { facts, programs, report } = options
-  const quitting = new QuitOrder(options.end, report)
+  /** Stands until the user has read why the application ends. */
+  let told: Promise<void> | null = null
+  const quitting = new QuitOrder(async () => {
+    await told
+    await options.end(told !== null)
+  }, report)
   const allClosed = new Listeners()
   const instance = new SingleInstance({
     userData: facts.userData,
@@ -39,23 +44,30 @@ export const createLife = (options: LifeOptions): LinuxLife => {
   })
   let claimed: Promise<boolean> | null = null
   const signals = ['SIGINT', 'SIGTERM'] as const
-  for (const signal of signals) process.on(signal, quitting.quit)
+  const onSignal = () => {
+    // Whoever ends the process doesn't wait for the user.
+    if (told) programs.close()
+    quitting.quit()
+  }
+  for (const signal of signals) process.on(signal, onSignal)
 
   let about = { name: 'Orvanta', version: facts.version, owner: '' }
   let aboutShown = false
 
-  const notifyAbout = async () => {
-    const title = `${about.name} ${about.version}`
-    await options.notifications.show({ title, body: about.owner }, {})
-  }
-  const showAbout = async () => {
-    const text = [about.name, `Version ${about.version}`, about.owner].filter(Boolean).join('\n')
+  /** A plain dialog, or a notification where there is none. */
+  const tell = async (kind: 'info' | 'error', title: string, text: string, brief = { title, body: text }) => {
     try {
-      await programs.run('zenity', ['--info', '--no-markup', `--title=About ${about.name}`, `--text=${text}`])
+      const { code } = await programs.run('zenity', [`--${kind}`, '--no-markup', `--title=${title}`, `--text=${text}`])
+      // 1: closed instead of answered. Anything else has shown nothing.
+      if (code === 0 || code === 1 || code === null) return
     } catch (failure) {
       if (!isMissing(failure)) throw failure
-      await notifyAbout()
     }
+    await options.notifications.show(brief, {})
+  }
+  const showAbout = () => {
+    const text = [about.name, `Version ${about.version}`, about.owner].filter(Boolean).join('\n')
+    return tell('info', `About ${about.name}`, text, { title: `${about.name} ${about.version}`, body: about.owner })
   }
 
   return {
@@ -73,6 +85,12 @@ export const createLife = (options: LifeOptions): LinuxLife => {
     onQuitRequest: quitting.onQuitRequest,
     onQuit: quitting.onQuit,
     quit: quitting.quit,
+    fail(reason) {
+      told ??= tell('error', about.name, reason).catch(failure =>
+        report('warn', 'The user could not be told of a failure', { error: errorText(failure) }),
+      )
+      quitting.quit()
+    },
     setAbout(next) {
       about = next
     },
@@ -88,7 +106,7 @@ export const createLife = (options: LifeOptions): LinuxLife => {
     setApplicationId: () => undefined,
     windowsClosed: () => allClosed.emit(),
     close() {
-      for (const signal of signals) process.off(signal, quitting.quit)
+      for (const signal of signals) process.off(signal, onSignal)
       instance.close()
     },
   }

@@ -1,4 +1,5 @@
 import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process'
+import { findProgram } from '../find-program.ts'
 
 export type Environment = Readonly<Record<string, string | undefined>>
 
@@ -19,7 +20,8 @@ export class Programs {
     return new Promise((resolve, reject) => {
       const stdio: StdioOptions = ['ignore', 'pipe', 'pipe']
       if (descriptor !== undefined) stdio.push(descriptor)
-      const child = spawn(program, args, { env: this.environment as NodeJS.ProcessEnv, stdio })
+      const [first, ...words] = this.bound(program, args)
+      const child = spawn(first, words, { env: this.environment as NodeJS.ProcessEnv, stdio })
       this.running.add(child)
       const ended: Ended = { code: null, output: '', errors: '' }
       child.stdout?.setEncoding('utf8').on('data', text => {
@@ -37,6 +39,13 @@ export class Programs {
         resolve({ ...ended, code })
       })
     })
+  }
+
+  /** As a command that ends with this process, however that ends. Where the system can't do so it stays as it is. */
+  private bound(program: string, args: string[]): [string, ...string[]] {
+    const folders = this.environment.PATH ?? ''
+    const [binder, bound] = [findProgram(folders, 'setpriv'), findProgram(folders, program)]
+    return binder && bound ? [binder, '--pdeathsig', 'TERM', bound, ...args] : [program, ...args]
   }
 
   /** For programs that outlive us: answers the exit code if they end soon, else null. */

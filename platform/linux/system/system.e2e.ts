@@ -77,6 +77,7 @@ describeSystem('the system on a Linux desktop', async () => {
       await desktop.sleep(asleep)
     },
     ended: () => ended,
+    failures: async () => (await desktop.notices()).map(({ body }) => body),
     async close() {
       noticesBefore += (await desktop.notices()).length
       system.close()
@@ -272,6 +273,22 @@ describe('a Linux desktop', () => {
     alone.life.showAbout()
     await alone.life.registerLinks('orvanta')
     alone.close()
+  })
+
+  it('waits until the user has read why it fails, unless it is told to end', async () => {
+    await desktop.install('zenity', `printf '%s\\n' "$@" > "$LOG/zenity"; exec /bin/sleep 60`)
+    const { system: failing, ended } = create()
+    let over = false
+    void ended.then(() => {
+      over = true
+    })
+    failing.life.fail('Orvanta could not start.')
+    await vi.waitFor(() => expect(desktop.read('zenity')).toContain('--text=Orvanta could not start.'))
+    expect(over).toBe(false)
+    process.kill(process.pid, 'SIGTERM')
+    await ended
+    failing.close()
+    await desktop.remove('zenity')
   })
 
   it('shows the about panel once, by a notification where there is no dialog', async () => {
