@@ -124,6 +124,16 @@ describe('a workspace without a proof', () => {
     expect(auth.misuses).toEqual([])
   })
 
+  it('takes up at once what the assistant service answers late', async () => {
+    const parts = scriptedSession()
+    parts.auth.vynAiProofIsLate = true
+    await parts.signIn(parts.auth.issue('erpnext', 'ada'))
+    parts.auth.vynAiProofIsLate = false
+    await parts.clock.pass(0)
+    expect(parts.auth.calls).toEqual(['signIn', 'proof'])
+    expect(parts.broker.active?.vyn?.source).toBe('enterprise')
+  })
+
   it('stops trying at sign-out', async () => {
     const { broker, clock } = await workspace(null)
     await broker.logout()

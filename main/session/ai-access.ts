@@ -34,7 +34,10 @@ export interface VynAiAccess {
 export type RealtimeOwner = 'background-ai' | 'native-approvals'
 
 export interface ProofServices {
-  auth: Pick<AuthService, 'refreshVynAiProof' | 'renewVynAiProofByExchange' | 'persistRefreshedVynAiProof'>
+  auth: Pick<
+    AuthService,
+    'vynAiProofIsLate' | 'refreshVynAiProof' | 'renewVynAiProofByExchange' | 'persistRefreshedVynAiProof'
+  >
   realtime: Pick<
     RealtimeService,
     | 'reconnectEnterpriseVynAi'
@@ -236,8 +239,10 @@ export class AssistantProofUpkeep {
     this.stopRecovery?.()
     this.stopRecovery = null
     const session = this.broker.active
-    if (session?.backend !== 'erpnext' || session.vyn) return
-    const delay = VYN_AI_PROOF_RETRY_DELAYS_MS[Math.min(attempt, VYN_AI_PROOF_RETRY_DELAYS_MS.length - 1)] ?? 0
+    const late = this.services.auth.vynAiProofIsLate
+    if (session?.backend !== 'erpnext' || (session.vyn && !late)) return
+    const wait = VYN_AI_PROOF_RETRY_DELAYS_MS[Math.min(attempt, VYN_AI_PROOF_RETRY_DELAYS_MS.length - 1)] ?? 0
+    const delay = late ? 0 : wait
     this.stopRecovery = this.services.clock.after(delay, () => {
       this.stopRecovery = null
       void this.recover(session, attempt)

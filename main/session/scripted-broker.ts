@@ -20,6 +20,7 @@ export type Call = 'signIn' | 'restore' | 'refresh' | 'revoke' | 'proof' | 'exch
 
 export class ScriptedAuth {
   file: DesktopSession | null = null
+  vynAiProofIsLate = false
   readonly calls: string[] = []
   /** Every time a credential was sent that its owner had already seen replaced. */
   readonly misuses: string[] = []

@@ -185,6 +185,11 @@ export class AuthService {
 
   // --- The assistant's proof ---
 
+  /** A workspace was opened before the assistant answered: the next `refreshVynAiProof` gives its answer. */
+  get vynAiProofIsLate(): boolean {
+    return this.enterprise.proofIsLate
+  }
+
   /** The session with a renewed proof. Stored only by `persistRefreshedVynAiProof`, once it has been published. */
   refreshVynAiProof(session: DesktopSession): Promise<DesktopSession> {
     return session.backend === 'vyn' ? this.refresh(session) : this.enterprise.refreshProof(session)

@@ -108,6 +108,38 @@ describe('signing in to a workspace', () => {
   })
 })
 
+describe('an assistant service that hangs', () => {
+  const signIn = async () => {
+    const bench = await createAuthBench()
+    const answer = gated(data({ tokens: tokens(1) }))
+    const signedIn = bench.signInToSite(answer.reply)
+    await expect.poll(() => bench.servers.to('/auth/enterprise/exchange')).toHaveLength(1)
+    await bench.clock.pass(5_000)
+    return { bench, answer, session: await signedIn }
+  }
+
+  it('keeps nobody out for more than five seconds, and its answer counts when it comes', async () => {
+    const { bench, answer, session } = await signIn()
+    expect(session.vyn).toBeUndefined()
+    expect(bench.auth.vynAiProofIsLate).toBe(true)
+    const proven = bench.auth.refreshVynAiProof(session)
+    answer.open()
+    expect((await proven).vyn).toMatchObject({ access_token: 'access-1', source: 'enterprise' })
+    expect(await bench.stored()).toEqual(session)
+    expect(bench.servers.to('/auth/enterprise/exchange')).toHaveLength(1)
+    expect(bench.clock.waits).toEqual([])
+  })
+
+  it('gives its answer to nobody after the sign-out', async () => {
+    const { bench, answer, session } = await signIn()
+    await bench.auth.logout(session)
+    answer.open()
+    await expect.poll(() => bench.servers.to('/auth/logout')).toHaveLength(1)
+    expect(bench.auth.vynAiProofIsLate).toBe(false)
+    expect(await bench.stored()).toBeNull()
+  })
+})
+
 describe('a stored workspace session', () => {
   const account = { body: siteAccount }
   it.each([

@@ -1,5 +1,6 @@
+import type { Stop } from '../../platform/index.ts'
 import { exactText, fields, UUID_PATTERN } from '../../shared/checks.ts'
-import { type Clock, errorName, type Log } from '../core/index.ts'
+import { type Clock, errorName, type Log, NoAnswerError } from '../core/index.ts'
 import { type DesktopSession, SessionExpiredError, type VynProof } from '../identity/index.ts'
 import { DeviceSessionRotatedError, SessionEndedError, VynApiError } from './auth-failures.ts'
 import { type DeviceDescriptor, frappeDevice } from './device.ts'
@@ -44,7 +45,11 @@ interface ExpectedGrant {
   vyn?: VynProof
 }
 
+type Prove = (session: DesktopSession, hold: Hold) => Promise<DesktopSession>
+type InTime = (proof: Promise<DesktopSession>) => Promise<DesktopSession>
+
 const REVOCATION_TIMEOUT = 10_000
+const ASSISTANT_PATIENCE_MS = 5_000
 
 const bearer = ({ token }: Pick<DesktopSession, 'token'>) => ({ Authorization: `Bearer ${token}` })
 
@@ -55,7 +60,14 @@ const failureStatus = (failure: unknown): number | undefined => {
 
 /** Sessions of Vyn Enterprise workspaces, and the proof with which they reach the assistant. */
 export class EnterpriseSessions {
+  /** A proof that the workspace was opened without, because it took too long. */
+  private late: { proof: Promise<DesktopSession>; hold: Hold } | null = null
+
   constructor(private readonly outside: EnterpriseSessionsDependencies) {}
+
+  get proofIsLate(): boolean {
+    return this.late?.hold() === true
+  }
 
   async login(siteUrl: unknown, username: string, password: string): Promise<DesktopSession> {
     const { site, keeper, packaged } = this.outside
@@ -121,17 +133,23 @@ export class EnterpriseSessions {
   }
 
   /** A proof with new credentials; an assertion is spent only when the old one can't be renewed. Not stored. */
-  refreshProof(held: DesktopSession): Promise<DesktopSession> {
+  async refreshProof(held: DesktopSession): Promise<DesktopSession> {
     const { keeper, clock } = this.outside
     const session = stripInvalidEnterpriseVynProof(keeper.newestOf(held), clock.now())
-    return this.renewEnterpriseVynProof(session, keeper.hold())
+    const { late } = this
+    this.late = null
+    if (late?.hold()) {
+      const { vyn } = await late.proof
+      return { ...session, vyn }
+    }
+    return this.proveWithRotation(session, keeper.hold(), (...given) => this.renewEnterpriseVynProof(...given))
   }
 
   /** A proof from a new assertion, however long the old one would still last. Not stored. */
   exchangeProof(held: DesktopSession): Promise<DesktopSession> {
     const { keeper, clock } = this.outside
     const session = stripInvalidEnterpriseVynProof(keeper.newestOf(held), clock.now())
-    return this.exchangeEnterpriseVynProof(session, keeper.hold())
+    return this.proveWithRotation(session, keeper.hold(), (...given) => this.exchangeEnterpriseVynProof(...given))
   }
 
   /** Best effort: a device that can't be revoked now stays listed in the workspace until its session ends. */
@@ -236,50 +254,20 @@ export class EnterpriseSessions {
     return assertion
   }
 
-  private async completeEnterpriseVynExchange(
-    session: DesktopSession,
-    device: DeviceDescriptor,
-    hold: Hold,
-  ): Promise<DesktopSession> {
+  private async exchangeEnterpriseVynProof(session: DesktopSession, hold: Hold): Promise<DesktopSession> {
     const { client, clock } = this.outside
+    const { provider, backend, tokenType, token, deviceRecord } = session
+    const isDeviceSession = provider === 'erpnext' && backend === 'erpnext' && tokenType === 'Bearer'
+    if (!isDeviceSession || !deviceBearer(token) || !exactText(deviceRecord, 240)) throw new SessionExpiredError()
+    client.trustedVynEndpoints()
+    const device = await this.outside.device()
     const assertion = await this.mintEnterpriseAssertion(session)
     const data = await client.vynPost('/auth/enterprise/exchange', { assertion, device })
     const now = clock.now()
     return this.withEnterpriseVynProof(session, nestedVynTokens(data, now), hold, new Date(now).toISOString())
   }
 
-  private async exchangeEnterpriseVynProof(
-    session: DesktopSession,
-    hold: Hold,
-    allowDeviceRotation = true,
-  ): Promise<DesktopSession> {
-    const { provider, backend, tokenType, token, deviceRecord } = session
-    const isDeviceSession = provider === 'erpnext' && backend === 'erpnext' && tokenType === 'Bearer'
-    if (!isDeviceSession || !deviceBearer(token) || !exactText(deviceRecord, 240)) throw new SessionExpiredError()
-    this.outside.client.trustedVynEndpoints()
-    const device = await this.outside.device()
-    try {
-      return await this.completeEnterpriseVynExchange(session, device, hold)
-    } catch (failure) {
-      if (!allowDeviceRotation || !(failure instanceof VynApiError && failure.refused) || failure.statusCode !== 401)
-        throw failure
-      this.outside.log('info', 'Vyn rejected the Enterprise device proof; rotating the ERP device session', {
-        code: failure.code,
-      })
-    }
-    const rotated = await this.rotateEnterpriseDeviceSession(session, hold)
-    try {
-      return await this.completeEnterpriseVynExchange(rotated, device, hold)
-    } catch (failure) {
-      throw new DeviceSessionRotatedError(rotated, failure)
-    }
-  }
-
-  private async renewEnterpriseVynProof(
-    session: DesktopSession,
-    hold: Hold,
-    allowDeviceRotation = true,
-  ): Promise<DesktopSession> {
+  private async renewEnterpriseVynProof(session: DesktopSession, hold: Hold): Promise<DesktopSession> {
     const tokens = storedEnterpriseVynTokens(session, this.outside.clock.now())
     if (tokens) {
       try {
@@ -288,10 +276,36 @@ export class EnterpriseSessions {
         if (!(failure instanceof SessionExpiredError)) throw failure
       }
     }
-    return this.exchangeEnterpriseVynProof(session, hold, allowDeviceRotation)
+    return this.exchangeEnterpriseVynProof(session, hold)
   }
 
-  /** The session with a proof that can be used, or the best there is without one. */
+  /** Replaces the device's token when the assistant service refuses it, and tries once more. */
+  private async proveWithRotation(
+    session: DesktopSession,
+    hold: Hold,
+    prove: Prove,
+    inTime: InTime = proof => proof,
+  ): Promise<DesktopSession> {
+    try {
+      return await inTime(prove(session, hold))
+    } catch (failure) {
+      if (!(failure instanceof VynApiError && failure.refused) || failure.statusCode !== 401) throw failure
+      this.outside.log('info', 'Vyn rejected the Enterprise device proof; rotating the ERP device session', {
+        code: failure.code,
+      })
+    }
+    const rotated = await this.rotateEnterpriseDeviceSession(session, hold)
+    try {
+      return await inTime(this.exchangeEnterpriseVynProof(rotated, hold))
+    } catch (failure) {
+      throw new DeviceSessionRotatedError(rotated, failure)
+    }
+  }
+
+  /**
+   * The session with a proof that can be used, or the best there is without one. The workspace doesn't wait long for the
+   * assistant: `refreshProof` takes up what comes late.
+   */
   private async attachEnterpriseVynProofBestEffort(
     session: DesktopSession,
     hold: Hold,
@@ -301,8 +315,21 @@ export class EnterpriseSessions {
     const now = clock.now()
     let best = stripInvalidEnterpriseVynProof(session, now)
     if (best.vyn && Date.parse(best.vyn.expires_at) - now > VYN_SESSION_RENEWAL_WINDOW_MS) return best
+    let stopTimer: Stop = () => {}
+    const patience = new Promise<null>(resolve => {
+      stopTimer = clock.after(ASSISTANT_PATIENCE_MS, () => resolve(null))
+    })
+    const inTime: InTime = async proof => {
+      const proven = await Promise.race([proof, patience])
+      if (proven) return proven
+      this.late = { proof, hold }
+      // Whoever takes it up hears of its failure.
+      proof.catch(() => {})
+      throw new NoAnswerError('timeout')
+    }
+    const prove: Prove = (...given) => this.renewEnterpriseVynProof(...given)
     try {
-      best = await this.renewEnterpriseVynProof(best, hold, allowDeviceRotation)
+      best = await (allowDeviceRotation ? this.proveWithRotation(best, hold, prove, inTime) : inTime(prove(best, hold)))
       await keeper.renewed(best, hold)
     } catch (failure) {
       const rotated = failure instanceof DeviceSessionRotatedError
@@ -313,6 +340,8 @@ export class EnterpriseSessions {
         code: reason instanceof VynApiError ? reason.code : undefined,
         name: errorName(reason),
       })
+    } finally {
+      stopTimer()
     }
     return best
   }
