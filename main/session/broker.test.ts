@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { quiet } from '../core/manual-clock.ts'
+import { randomFrom, runRandomly } from '../core/scripted-random.ts'
 import { SessionExpiredError } from '../identity/index.ts'
 import { type Call, DAY, HOUR, type Outcome, scriptedSession } from './scripted-broker.ts'
 
@@ -353,13 +354,6 @@ describe('realtime', () => {
 })
 
 describe('in any order', () => {
-  const randomFrom = (seed: number) => () => {
-    seed = (seed + 0x6d2b79f5) | 0
-    let mixed = Math.imul(seed ^ (seed >>> 15), 1 | seed)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-
   const run = async (seed: number) => {
     const random = randomFrom(seed)
     const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T
@@ -426,13 +420,5 @@ describe('in any order', () => {
     for (const failure of failures) expect(failure).toBeInstanceOf(Error)
   }
 
-  it('holds one session, the one in the file, and never sends a replaced credential', async () => {
-    const first = Number(process.env.SEED ?? Math.floor(Math.random() * 1e9))
-    const seeds = process.env.SEED ? [first] : Array.from({ length: 150 }, (_, index) => first + index)
-    for (const seed of seeds) {
-      await run(seed).catch(failure => {
-        throw new Error(`SEED=${seed}: ${failure instanceof Error ? failure.message : failure}`, { cause: failure })
-      })
-    }
-  })
+  it('holds one session, the one in the file, and never sends a replaced credential', () => runRandomly(run))
 })

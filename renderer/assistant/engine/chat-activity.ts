@@ -38,7 +38,7 @@ const workingSummary = oneOf(
   'cancelling',
 )
 export const summaryWorking = ({ execution_state, status }: VynAiChatSummary): boolean =>
-  workingSummary(execution_state ?? status)
+  workingSummary(execution_state || status)
 
 const workingStates = new Set<string | null>([
   'queued',

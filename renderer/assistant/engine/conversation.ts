@@ -5,7 +5,6 @@ import type {
   VynAiRealtimeEvent,
   VynAiReference,
   VynAiRetryMode,
-  VynAiStreamEvent,
 } from '../../../shared/assistant/index.ts'
 import type { RealtimeStatus } from '../../../shared/realtime.ts'
 import { ChatEvents } from './chat-events.ts'
@@ -20,7 +19,7 @@ import { HandedReferences } from './handed-references.ts'
 import { Jobs } from './jobs.ts'
 import { NoticeActions } from './notice-actions.ts'
 import { Opening } from './opening.ts'
-import type { AssistantService, ConversationPage, ReadTranscripts, Stop } from './outside.ts'
+import type { AssistantService, ConversationPage, ReadTranscripts, Realtime, Stop } from './outside.ts'
 import { appendMentionText, withReference } from './references.ts'
 import { ReplyPreview } from './reply-preview.ts'
 import { Sender } from './sending.ts'
@@ -30,15 +29,6 @@ import { NOT_RECONCILED, Transcript } from './transcript.ts'
 import { type Turn, TurnReader } from './turn.ts'
 import { TurnControl } from './turn-control.ts'
 import type { TurnAction } from './turn-texts.ts'
-
-/** What comes from the main process by itself. */
-export interface Realtime {
-  onVynAiEvent: (listener: (event: VynAiRealtimeEvent) => void) => Stop
-  /** The list of chats, read anew because events may have been missed. */
-  onVynAiReconcile: (listener: (snapshot: { chats: VynAiChatSummary[] }) => void) => Stop
-  onVynAiStream: (listener: (frame: VynAiStreamEvent) => void) => Stop
-  onVynAiStreamReset: (listener: () => void) => Stop
-}
 
 export interface Outside {
   service: AssistantService

@@ -19,6 +19,12 @@ export type AssistantService = Pick<
   | 'settings'
 >
 
+/** What comes from the main process by itself. */
+export type Realtime = Pick<
+  OrvantaBridge['realtime'],
+  'onVynAiEvent' | 'onVynAiReconcile' | 'onVynAiStream' | 'onVynAiStreamReset'
+>
+
 /** Transcripts that were read before. They are shown at once while the chat is read again. */
 export interface ReadTranscripts {
   of: (chatId: number) => readonly VynAiMessage[]

@@ -12,8 +12,8 @@ import type {
   VynAiStreamEvent,
 } from '../../../shared/assistant/index.ts'
 import type { Clock } from './clock.ts'
-import { createConversation, type Realtime } from './conversation.ts'
-import type { AssistantService, ConversationPage } from './outside.ts'
+import { createConversation } from './conversation.ts'
+import type { AssistantService, ConversationPage, Realtime } from './outside.ts'
 
 export const message = (id: number, more: Partial<VynAiMessage> = {}): VynAiMessage => ({
   id,
@@ -163,7 +163,7 @@ export class ScriptedAssistant {
 
   /** The main process has read the list of chats anew. */
   reconcile(): void {
-    const snapshot = { chats: this.rows() }
+    const snapshot = { chats: this.rows(), occurred_at: '2026-03-02T08:00:00Z' }
     for (const listener of this.listeners.onVynAiReconcile) listener(snapshot)
   }
 

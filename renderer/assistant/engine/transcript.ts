@@ -28,7 +28,6 @@ interface Reading {
 }
 
 export class Transcript {
-  private pulls = 0
   private demands = 0
   /** Up to here the open chat's transcript has been read. Messages that we wrote ourselves may lie beyond. */
   private lastMessageId = 0
@@ -124,11 +123,10 @@ export class Transcript {
     return { chatId, mode: mode ?? (held?.chatId === chatId ? held.mode : undefined) }
   }
 
-  /** Brings what is new in the open chat. Null when the page has moved on, or a newer pull has begun. */
+  /** Brings what is new in the open chat. Null when the page has moved on. */
   private async pull(chat: TrackedChat): Promise<{ version: number | undefined } | null> {
-    const pull = ++this.pulls
     const { viewVersion } = this.store.get()
-    const isOwner = () => pull === this.pulls && this.isOpen(chat, viewVersion)
+    const isOwner = () => this.isOpen(chat, viewVersion)
     const tooLong = 'This conversation has too many new messages to refresh safely right now.'
     const reading = await this.read(chat.id, this.lastMessageId, isOwner, tooLong)
     if (!reading) return null
@@ -165,6 +163,12 @@ export class Transcript {
     // The event that started it is handled to its end first.
     const running: Promise<void> = Promise.resolve()
       .then(() => (isOwner() ? this.bringUpToDate(chat, maxPulls, isOwner) : undefined))
+      .then(() => {
+        if (!isOwner()) return
+        // From here on another call begins anew: joining this one it would bring nothing.
+        chat.reconciliation = null
+        this.planFollowUp(chat)
+      })
       .finally(() => {
         if (chat.reconciliation === running) chat.reconciliation = null
       })
@@ -192,22 +196,27 @@ export class Transcript {
       if (chat.demand === demand) chat.demand = 0
       chat.pulled = Math.max(chat.pulled, pulled.version ?? wanted)
     }
-    this.planFollowUp(chat)
   }
 
-  /** The service lags behind what it has announced: one more look a little later, and then none for the same need. */
+  /**
+   * The service lags behind what it has announced, or more was announced just now: one more look a little later, and
+   * then none for the same need.
+   */
   private planFollowUp(chat: TrackedChat): void {
     const { wanted, demand, plannedFor } = chat
     const isPlanned = plannedFor.wanted >= wanted && plannedFor.demand >= demand
-    if (!chat.owesPull || isPlanned || chat.followUp) return
+    if (!this.mayPull(chat) || isPlanned || chat.followUp) return
     chat.plannedFor = { wanted, demand }
     chat.followUp = this.clock.after(FOLLOW_UP_DELAY_MS, () => {
       chat.followUp = null
-      const { chatId, chatLoading } = this.store.get()
-      if (!this.store.isShown || !this.tracked.holds(chat) || chatId !== chat.id || chatLoading)
-        chat.plannedFor = { wanted: 0, demand: 0 }
-      else if (chat.owesPull) this.showFailure(this.run(chat, 1), chat.id, NOT_RECONCILED)
+      if (this.mayPull(chat)) this.showFailure(this.run(chat, 1), chat.id, NOT_RECONCILED)
+      else if (chat.owesPull) chat.plannedFor = { wanted: 0, demand: 0 }
     })
+  }
+
+  private mayPull(chat: TrackedChat): boolean {
+    const { chatId, chatLoading } = this.store.get()
+    return this.store.isShown && this.tracked.holds(chat) && chatId === chat.id && !chatLoading && chat.owesPull
   }
 
   /** The page's notice tells of it, as long as the chat is open. */

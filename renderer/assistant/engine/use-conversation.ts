@@ -22,9 +22,9 @@ import {
   useVynAiReferenceRequests,
   vynAiAccountScope,
 } from '../../shell/index.ts'
-import { type Conversation, createConversation, type Realtime } from './conversation.ts'
+import { type Conversation, createConversation } from './conversation.ts'
 import type { ConversationState } from './conversation-state.ts'
-import type { AssistantService, ConversationPage, ReadTranscripts, Stop } from './outside.ts'
+import type { AssistantService, ConversationPage, ReadTranscripts, Realtime, Stop } from './outside.ts'
 import type { Turn } from './turn.ts'
 
 export const ConversationContext = createContext<Conversation | null>(null)
@@ -94,7 +94,7 @@ export const useOwnConversation = (): Conversation => {
     const bridge = desktopBridge()
     return createConversation({
       service: bridge?.vynAi ?? noService,
-      realtime: (bridge?.realtime as Realtime | undefined) ?? noRealtime,
+      realtime: bridge?.realtime ?? noRealtime,
       transcripts: cachedTranscripts(),
       writeClipboard: text => navigator.clipboard.writeText(text),
       openPath: navigate,

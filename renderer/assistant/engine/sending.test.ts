@@ -1,0 +1,251 @@
+import { expect, it } from 'vitest'
+import { quiet } from '../../../main/core/manual-clock.ts'
+import type { VynAiMessageFailure } from '../../../shared/assistant/index.ts'
+import { held, message, openPage, ScriptedAssistant } from './scripted-assistant.ts'
+
+const file = { id: 'a1', name: 'Invoice.pdf', mime_type: 'application/pdf', size: 10, sha256: 'x' }
+const reference = { kind: 'file', source: 'vyn_pos', id: '5', path: 'a/b.pdf', name: 'b.pdf' } as const
+const failure: VynAiMessageFailure = {
+  schema_version: 1,
+  code: 'tool_error',
+  category: 'site_error',
+  step_label: 'save the invoice',
+  public_reason: 'The tax row is missing. ',
+  native_message: undefined,
+  documents: [],
+  confirmed_state: '',
+  next_action: null,
+  attempt: 1,
+}
+
+const open = async (route?: number, more = {}) => {
+  const assistant = new ScriptedAssistant()
+  assistant.addChat(1, [message(10), message(11, { role: 'vyn', ...more })])
+  assistant.addChat(2)
+  const opened = await openPage(assistant, route)
+  const sent = () =>
+    assistant.calls.filter(({ name }) => name === 'send').map(({ input }) => input as { clientToken: string })
+  const write = (draft: string) => opened.conversation.change({ draft })
+  const refuse = (retry_same_token: boolean) =>
+    assistant.instead.set('send', [() => ({ error: 'Not now.', retry_same_token })])
+  return { ...opened, sent, write, refuse }
+}
+
+it('sends once, however often Enter is pressed, and opens the new chat', async () => {
+  const { conversation, page, sent, write } = await open()
+  conversation.change({ draft: ' Hello ', pendingAttachments: [file], references: [reference], draftProjectId: 3 })
+  const first = conversation.send()
+  write('Hello')
+  await Promise.all([first, conversation.send()])
+  expect(sent()).toEqual([
+    {
+      chatId: null,
+      body: 'Hello',
+      title: 'Hello',
+      clientToken: expect.stringMatching(/^[\w.-]{16,120}$/),
+      permissionMode: 'auto',
+      attachmentIds: ['a1'],
+      references: [reference],
+      projectId: 3,
+    },
+  ])
+  expect(page.onChatSelected.mock.lastCall).toEqual([3])
+  expect(conversation.get()).toMatchObject({ chatId: 3, draft: 'Hello', pendingAttachments: [], references: [] })
+  expect(conversation.get().messages.map(({ id }) => id)).toEqual([101])
+  expect(conversation.get().chats[0]).toMatchObject({ id: 3, project_id: 3 })
+})
+
+it.each([
+  ['a long text', 'x'.repeat(130), [], 'x'.repeat(120)],
+  ['a file alone', '', [file], 'Invoice.pdf'],
+])('names a new chat after %s', async (_, draft, pendingAttachments, title) => {
+  const { conversation, sent } = await open()
+  conversation.change({ draft, pendingAttachments })
+  await conversation.send()
+  expect(sent()).toMatchObject([{ title }])
+})
+
+it('waits behind a running turn, and allows the next message with the first receipt', async () => {
+  const { assistant, conversation, sent } = await open(1)
+  assistant.happen(1, 'claimed')
+  assistant.delay = name => (name === 'messages' ? new Promise(() => undefined) : quiet())
+  void conversation.send('One')
+  await quiet()
+  await quiet()
+  expect(conversation.turn().activity?.status).toBe('queued')
+  void conversation.send('Two')
+  expect(sent()).toHaveLength(2)
+})
+
+it('sends nothing while the chat opens or a file is still uploading', async () => {
+  const { assistant, conversation, sent, write } = await open()
+  const answer = held()
+  assistant.delay = () => answer.wait
+  void conversation.openChat(1)
+  conversation.change({ draft: 'Hello', uploadingAttachment: true })
+  await conversation.send()
+  expect(conversation.get().composerHint).toBe('Wait a moment — the chat is still opening.')
+  answer.release()
+  await quiet()
+  await conversation.send()
+  expect(sent()).toEqual([])
+  expect(conversation.get().draft).toBe('Hello')
+  conversation.change({ uploadingAttachment: false })
+  write('Hello')
+  await conversation.send()
+  expect(sent()).toHaveLength(1)
+  expect(conversation.get().composerHint).toBe('')
+})
+
+it.each([
+  ['the same after an uncertain outcome', true, 'Hello', true],
+  ['another after a clear refusal', false, 'Hello', false],
+  ['another when it was changed', true, 'Hello!', false],
+])('is %s', async (_, retrySameToken, again, isSame) => {
+  const { conversation, sent, write, refuse } = await open(1)
+  write('Hello')
+  refuse(retrySameToken)
+  await conversation.send()
+  expect(conversation.get()).toMatchObject({ draft: 'Hello', error: 'Not now.' })
+  expect(conversation.get().messages.every(({ id }) => id > 0)).toBe(true)
+  write(again)
+  await conversation.send()
+  const [first, second] = sent()
+  expect(first?.clientToken === second?.clientToken).toBe(isSame)
+})
+
+it('puts back what could not be sent, but never over what is written meanwhile', async () => {
+  const { conversation, write, refuse } = await open(1)
+  refuse(true)
+  conversation.change({ draft: 'First', pendingAttachments: [file] })
+  const sending = conversation.send()
+  write('Second')
+  await sending
+  expect(conversation.get()).toMatchObject({ draft: 'Second', pendingAttachments: [file] })
+})
+
+it('keeps a failed message for the chat in which it was written, as the same message', async () => {
+  const { conversation, sent, write, refuse } = await open(1)
+  refuse(true)
+  write('For chat 1')
+  const sending = conversation.send()
+  void conversation.openChat(2)
+  await sending
+  await quiet()
+  expect(conversation.get()).toMatchObject({ draft: '', error: '' })
+  await conversation.openChat(1)
+  expect(conversation.get()).toMatchObject({ draft: 'For chat 1', error: '' })
+  await conversation.send()
+  expect(sent()[0]).toEqual(sent()[1])
+})
+
+it('never opens a second chat for a message whose first sending has an uncertain end', async () => {
+  const { assistant, conversation, sent, write } = await open()
+  const { send } = assistant.service
+  assistant.service.send = async input => {
+    assistant.service.send = send
+    await send(input)
+    return { error: 'Timed out.', retry_same_token: true } as never
+  }
+  write('Hello')
+  const sending = conversation.send()
+  await conversation.openChat(1)
+  await sending
+  conversation.startNewChat()
+  expect(conversation.get()).toMatchObject({
+    draft: 'Hello',
+    error: 'Your last message could not be sent. It is back in the composer.',
+  })
+  await conversation.send()
+  expect(sent()).toHaveLength(2)
+  expect(assistant.chats.size).toBe(3)
+  expect(conversation.get().chatId).toBe(3)
+})
+
+it('leaves the composer alone when a text of its own fails', async () => {
+  const { conversation, refuse } = await open(1)
+  refuse(true)
+  const sending = conversation.send('An answer')
+  void conversation.openChat(2)
+  await sending
+  await conversation.openChat(1)
+  expect(conversation.get().draft).toBe('')
+})
+
+it('shows a message once when the transcript brings it before the receipt', async () => {
+  const { assistant, conversation, bodies } = await open(1)
+  const answer = held()
+  assistant.delay = async name => name === 'send' && answer.wait
+  const sending = conversation.send('Hello')
+  await quiet()
+  expect(bodies()).toEqual(['Message 10', 'Message 11', 'Hello', 'Hello'])
+  answer.release()
+  await sending
+  expect(bodies()).toEqual(['Message 10', 'Message 11', 'Hello'])
+})
+
+it('brings what others wrote before the message that was sent', async () => {
+  const { assistant, conversation, bodies } = await open(1)
+  assistant.write(1, 'owner', { body: 'From the phone' })
+  await conversation.send('Hello')
+  expect(bodies()).toEqual(['Message 10', 'Message 11', 'From the phone', 'Hello'])
+})
+
+it.each([
+  ['accepted', undefined, ['Message 10', 'Message 11', 'Hello'], ''],
+  ['refused', () => new Error('Not now.'), ['Message 10', 'Message 11'], 'Not now.'],
+])('stopped meanwhile, a message that is %s leaves neither a ghost nor a secret', async (_, instead, left, error) => {
+  const { assistant, conversation, bodies } = await open(1)
+  assistant.happen(1, 'claimed')
+  await quiet()
+  const answer = held()
+  assistant.delay = async name => name === 'send' && answer.wait
+  if (instead) assistant.instead.set('send', [instead])
+  const sending = conversation.send('Hello')
+  await conversation.stopGenerating()
+  answer.release()
+  await sending
+  expect(bodies()).toEqual(left)
+  expect(conversation.get()).toMatchObject({ error, sendingKeys: new Set(), stoppingChats: new Set() })
+})
+
+it('sends again as a new message, stopping the turn first', async () => {
+  const { assistant, conversation, sent, refuse } = await open(1)
+  refuse(true)
+  await conversation.send('Message 10')
+  assistant.happen(1, 'claimed')
+  await conversation.sendAgain()
+  expect(assistant.calls.map(({ name }) => name).filter(name => name === 'cancel' || name === 'send')).toEqual([
+    'send',
+    'cancel',
+    'send',
+  ])
+  expect(sent()[0]?.clientToken).not.toBe(sent()[1]?.clientToken)
+})
+
+it.each([
+  ['No record was changed.', 'retry_only'],
+  ['', 'rollback_and_retry'],
+])('retries a blocked reply with guidance when the service said %j', async (confirmed_state, mode) => {
+  const { assistant, conversation, sent, write } = await open(1, { failure: { ...failure, confirmed_state } })
+  conversation.turnAction('retry_with_guidance')
+  const prefill = 'Try again. Last time you stopped because: The tax row is missing. This time: '
+  expect(conversation.get()).toMatchObject({ draft: prefill, pendingCaret: prefill.length })
+  write('Use 20 %')
+  assistant.instead.set('retryMessage', [() => new Error('Busy.')])
+  await conversation.send()
+  expect(conversation.get()).toMatchObject({ draft: 'Use 20 %', error: 'Busy.', retrying: null })
+  await conversation.send()
+  expect(assistant.calls.findLast(({ name }) => name === 'retryMessage')?.input).toEqual({
+    chatId: 1,
+    messageId: 11,
+    mode,
+    guidance: 'Use 20 %',
+  })
+  expect(sent()).toEqual([])
+  // The next message is an ordinary one.
+  await conversation.stopGenerating()
+  write('Thanks')
+  await conversation.send()
+  expect(sent()).toHaveLength(1)
+})
