@@ -4,6 +4,7 @@ import type { ComponentType } from 'react'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
 import type { RecordDetailProps } from '../record-detail/index.ts'
+import type { ContactListProps } from '../records/index.ts'
 import { lazyPage } from '../shell/index.ts'
 import { ComingPage } from './coming-page.tsx'
 
@@ -41,22 +42,15 @@ export const ReadOnlyRecordDetail = lazyPage<RecordDetailProps>(
 )
 
 // Business records and files
-export interface ContactListProps {
-  kind: ContactKind
-  archived?: boolean
-  canCreate?: boolean
-  canEdit?: boolean
-  canAddToInvoice?: boolean
-  canDelete?: boolean
-  canArchive?: boolean
-}
-export const ContactListPage = later<ContactListProps>('Contacts')
-export const ContactComposer = later<{
+export const ContactListPage = lazyPage<ContactListProps>(
+  async () => (await import('../records/index.ts')).ContactListPage,
+)
+export const ContactComposer = lazyPage<{
   initialKind: ContactKind
   contactId?: string
   canCreate: boolean
   canEdit: boolean
-}>('Contact')
+}>(async () => (await import('../records/index.ts')).ContactComposer)
 
 export interface ProductListProps {
   archived?: boolean

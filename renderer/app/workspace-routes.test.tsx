@@ -135,6 +135,8 @@ it('gives pages what the account may do', () => {
     canCreate: true,
     canAddToInvoice: false,
   })
+  expect(show('/contacts/customers', plain('customers')).props.canEdit).toBe(true)
+  expect(show('/contacts/customers', plain('contacts')).props.canEdit).toBe(false)
   expect(show('/contacts/suppliers/archive', erpnextSession()).props.canCreate).toBeUndefined()
 })
 

@@ -84,9 +84,10 @@ export type WorkspaceView =
 const workspaceOf = (request: WorkspaceRequest) => {
   const { permissions, backend } = request.session
   const contacts = releaseContactAccess(permissions)
+  const can = releaseCapabilitiesForBackend(backend)
   return {
     ...request,
-    can: releaseCapabilitiesForBackend(backend),
+    can,
     hinted: sessionHintsVynAi(request.session),
     dashboard: releaseDashboardAccess(permissions),
     sales: releaseSalesAccess(permissions),
@@ -97,6 +98,8 @@ const workspaceOf = (request: WorkspaceRequest) => {
     settings: releaseSettingsAccess(permissions),
     inventory: releaseInventoryAccess(permissions),
     contacts,
+    // The choices of a contact's editor are refused to who has only the older "contacts" right.
+    contactsEdit: can.contactsEdit && (permissions.includes('customers') || permissions.includes('suppliers')),
     contactLanding: (contacts.customers && '/contacts/customers') || (contacts.suppliers && '/contacts/suppliers'),
   }
 }
@@ -128,8 +131,8 @@ const productRights = ({ can }: Workspace) => ({
   canArchive: can.inventoryProductsArchive,
 })
 
-const supplierRights = ({ can }: Workspace) => ({
-  canEdit: can.contactsEdit,
+const supplierRights = ({ can, contactsEdit }: Workspace) => ({
+  canEdit: contactsEdit,
   canDelete: can.contactsDelete,
   canArchive: can.suppliersArchive,
 })
@@ -160,12 +163,12 @@ const pages: Record<string, (workspace: Workspace) => Page> = {
   '/wallet': ({ wallet }) => wallet && <WalletListPage />,
   '/settings': ({ settings }) => settings && <CompanyListPage />,
   '/files': filesPage,
-  '/contacts/customers': ({ contacts, sales, can }) =>
+  '/contacts/customers': ({ contacts, sales, can, contactsEdit }) =>
     contacts.customers && (
       <ContactListPage
         kind="customer"
         canCreate={can.contactsCreate}
-        canEdit={can.contactsEdit}
+        canEdit={contactsEdit}
         canAddToInvoice={sales && can.salesInvoiceCreate}
         canDelete={can.contactsDelete}
       />

@@ -47,7 +47,7 @@ export const ViewSwitch = <T extends string>({
   value: T
   onChange: (value: T) => void
 }) => (
-  <nav aria-label={label} className={classes(styles.strip, styles.segments)}>
+  <nav aria-label={label} className={classes(styles.strip, styles.segments, styles.views)}>
     {views.map(({ value: key, label: text }) => (
       <button
         key={key}

@@ -1,7 +1,6 @@
 import type { LucideIcon } from 'lucide-react'
 import { Fragment, type ReactNode, useRef } from 'react'
 import { classes, Dialog, Skeleton, Spinner } from '../kit/index.ts'
-import { NameCell } from './list-cells.tsx'
 import styles from './options-sheet.module.css'
 
 export interface SheetOption {
@@ -20,9 +19,7 @@ export interface SheetOption {
  */
 export const OptionsSheet = ({
   name,
-  mark,
-  round,
-  detail,
+  head,
   closeLabel,
   busy,
   options,
@@ -30,10 +27,8 @@ export const OptionsSheet = ({
   children,
 }: {
   name: string
-  /** Initials, or a picture. */
-  mark: ReactNode
-  round?: boolean
-  detail: ReactNode
+  /** A `NameCell`. */
+  head: ReactNode
   closeLabel: string
   busy: boolean
   options: readonly (SheetOption | null)[]
@@ -50,9 +45,7 @@ export const OptionsSheet = ({
         <>
           <span className={styles.quiet}>{name} options</span>
           <span aria-hidden="true" className={styles.name}>
-            <NameCell mark={mark} round={round} title={name}>
-              {detail}
-            </NameCell>
+            {head}
           </span>
         </>
       }

@@ -56,6 +56,8 @@ const contactOf = (call: Call, kind: ContactKind, name: string): Contact => {
 const form = (call: Call) => {
   const kind = kindOf(call.args)
   const contact = contactOf(call, kind, call.args.needed('name'))
+  const hasDetails = contact.email !== '' || contact.mobile !== ''
+  const hasAddress = Object.values(contact.address).some(part => part !== '')
   return {
     name: contact.key,
     kind,
@@ -63,10 +65,10 @@ const form = (call: Call) => {
     ...Object.fromEntries(Object.entries(ADDRESS).map(([field, own]) => [field, contact.address[own]])),
     actions: {
       canEdit: true,
-      canEditContact: true,
-      canCreateContact: true,
-      canEditAddress: true,
-      canCreateAddress: true,
+      canEditContact: hasDetails,
+      canCreateContact: !hasDetails,
+      canEditAddress: hasAddress,
+      canCreateAddress: !hasAddress,
     },
     readableFields: editableFields(kind),
     writableFields: editableFields(kind),

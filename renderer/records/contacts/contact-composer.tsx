@@ -1,0 +1,152 @@
+import { type UseQueryResult, useQuery, useQueryClient } from '@tanstack/react-query'
+import { Check, LockKeyhole } from 'lucide-react'
+import { useState } from 'react'
+import type { ContactKind } from '../../../shared/contact-access.ts'
+import {
+  Button,
+  ComposerColumns,
+  ComposerToolbar,
+  ErrorState,
+  Notice,
+  PageLoader,
+  ReadNotice,
+  StateView,
+  useOneRun,
+  useReading,
+} from '../../kit/index.ts'
+import { navigate, pathSegment, useSaveShortcut, withShortcutHint } from '../../shell/index.ts'
+import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
+import styles from './contact-composer.module.css'
+import { backRoute, type ContactField, contactRights, emptyForm, isAddressValid, savePayload } from './contact-form.ts'
+import { ContactPreview } from './contact-preview.tsx'
+import { contactFormQuery, contactOptionsQuery, saveContact, useContactSaved } from './contact-queries.ts'
+
+/** The last answer, also while a renewed session reads everything anew; none after a failure. */
+const useLastAnswer = <Data,>({ data, isError }: UseQueryResult<Data>): Data | undefined => {
+  const [last, setLast] = useState(data)
+  const answer = data ?? (isError ? undefined : last)
+  if (answer !== last) setLast(answer)
+  return answer
+}
+
+/** Writes a new customer or supplier, or changes the one that `contactId` names. */
+export const ContactComposer = ({
+  initialKind: kind,
+  contactId,
+  canCreate = false,
+  canEdit = false,
+}: {
+  initialKind: ContactKind
+  contactId?: string
+  canCreate?: boolean
+  canEdit?: boolean
+}) => {
+  const isNew = contactId === undefined
+  const allowed = isNew ? canCreate : canEdit
+  const readingOptions = useQuery({ ...contactOptionsQuery, enabled: allowed })
+  const readingContact = useQuery({ ...contactFormQuery(kind, contactId ?? ''), enabled: allowed && !isNew })
+  const options = useLastAnswer(readingOptions)
+  const stored = useLastAnswer(readingContact)
+
+  const [form, setForm] = useState(() => emptyForm(kind))
+  const [changed, setChanged] = useState<ReadonlySet<ContactField>>(new Set())
+  // Filled once; later answers change what may be written, never what was typed.
+  const [seeded, setSeeded] = useState(false)
+  // What the cache kept from before a change is no beginning.
+  const beginning = isNew ? options && emptyForm(kind, options.defaultCountry) : !readingContact.isStale && stored
+  if (!seeded && beginning) {
+    setSeeded(true)
+    setForm(beginning)
+  }
+
+  const rights = contactRights({ kind, contactId, options, stored })
+  const change = (field: ContactField, value: string) => {
+    if (!rights.may(field)) return
+    setForm(now => ({ ...now, [field]: value }))
+    setChanged(now => new Set(now).add(field))
+  }
+  const addressValid = isAddressValid(form, changed, rights)
+
+  const client = useQueryClient()
+  const tellSaved = useContactSaved()
+  const saving = useOneRun('This contact could not be saved')
+  const isComplete = isNew ? (form.displayName ?? '').trim() !== '' : [...changed].some(rights.may)
+  const canSave = rights.party && isComplete && addressValid && !saving.running
+  const save = () => {
+    if (!canSave) return
+    void saving.run(async () => {
+      // An answer may have come that isn't drawn yet.
+      const now = contactRights({
+        kind,
+        contactId,
+        options: client.getQueryData(contactOptionsQuery.queryKey) ?? options,
+        stored: client.getQueryData(contactFormQuery(kind, contactId ?? '').queryKey) ?? stored,
+      })
+      if (!now.party) throw new Error('Your account cannot save this contact.')
+      const { id } = await saveContact(savePayload(form, !isNew, now.may, changed), contactId)
+      tellSaved(kind, id)
+      if (saving.isShown()) navigate(`/contacts/${kind}/${pathSegment(id)}`)
+    })
+  }
+  useSaveShortcut(save)
+
+  const choices = useReading(readingOptions)
+  const contact = useReading(readingContact)
+  const noAccess = <ContactAccessState kind={kind} isEditing={!isNew} />
+  if (!allowed) return noAccess
+  const failed = choices.error ? choices : !isNew && (contact.error || (!seeded && contact.problem)) ? contact : null
+  if (failed && !readingContact.isFetching) {
+    return <ErrorState message={failed.error?.message ?? failed.problem?.message ?? ''} retry={failed.retry} />
+  }
+  if (!options || !seeded) return <PageLoader />
+  if (!rights.party) return noAccess
+
+  const label = isNew ? 'Save contact' : 'Update contact'
+  const cards = { form, isNew, options, rights, onChange: change }
+  return (
+    <>
+      <ComposerToolbar
+        caption={kind === 'customer' ? 'Customer' : 'Supplier'}
+        title={isNew ? `New ${kind}` : `Edit ${form.displayName || contactId}`}
+        backLabel="Back to contacts"
+        onBack={() => navigate(backRoute(kind))}
+      >
+        <Button
+          variant="primary"
+          icon={Check}
+          loading={saving.running}
+          disabled={!canSave}
+          title={withShortcutHint(label, 'save')}
+          onClick={save}
+        >
+          {label}
+        </Button>
+      </ComposerToolbar>
+      <div className={styles.notices}>
+        {saving.failure && <Notice tone="danger">{saving.failure}</Notice>}
+        {!addressValid && (
+          <Notice tone="danger">
+            Street address, city, and country are required when a billing address is entered.
+          </Notice>
+        )}
+        <ReadNotice problem={contact.problem ?? choices.problem} />
+      </div>
+      <ComposerColumns busy={saving.running} side={<ContactPreview form={form} />}>
+        <IdentityCard {...cards} />
+        <CommunicationCard {...cards} />
+        <AddressCard {...cards} />
+      </ComposerColumns>
+    </>
+  )
+}
+
+/** For those who may see contacts but not write this one. */
+export const ContactAccessState = ({ kind, isEditing }: { kind: ContactKind; isEditing: boolean }) => (
+  <StateView
+    icon={LockKeyhole}
+    title={isEditing ? `Editing this ${kind} is unavailable` : `Creating ${kind}s is unavailable`}
+    action={<Button onClick={() => navigate(backRoute(kind))}>Back to {kind}s</Button>}
+  >
+    Your permissions allow you to view this workspace, but not to perform this action.
+  </StateView>
+)

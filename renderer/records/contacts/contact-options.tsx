@@ -1,0 +1,149 @@
+import { useQuery } from '@tanstack/react-query'
+import { Archive, ArchiveRestore, FilePlus2, PanelRight, Pencil, RefreshCw, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import type { ContactKind } from '../../../shared/contact-access.ts'
+import type { ContactSummary, RecordDetail } from '../../../shared/records.ts'
+import { Button, ConfirmDialog, Notice } from '../../kit/index.ts'
+import {
+  OptionsSheet,
+  readAgain,
+  recordDetailQuery,
+  type SheetOption,
+  useReadSinceOpened,
+} from '../../record-frame/index.ts'
+import { displayName, navigate, pathSegment } from '../../shell/index.ts'
+import { ContactName } from './contact-name.tsx'
+import { type ContactOperations, isArchived } from './contact-operations.ts'
+import { contactFormQuery } from './contact-queries.ts'
+
+export interface ContactRouteRights {
+  canEdit: boolean
+  canAddToInvoice: boolean
+  canDelete: boolean
+  canArchive: boolean
+}
+
+/** What can be done with one contact of the list. It is created anew for each opening. */
+export const ContactOptions = ({
+  kind,
+  contact,
+  rights: { canEdit, canAddToInvoice, canDelete, canArchive },
+  operations: { running, failure, remove, changeArchive },
+  onClose,
+}: {
+  kind: ContactKind
+  contact: ContactSummary
+  rights: ContactRouteRights
+  operations: ContactOperations
+  onClose: () => void
+}) => {
+  const { id } = contact
+  const name = displayName(contact.name)
+  const archived = isArchived(contact) === true
+  const mayChange = canDelete || canArchive
+  // The change that a deletion brings about must not have the dead contact read again.
+  const alive = running !== 'delete'
+  const record = useQuery({
+    ...recordDetailQuery({ domain: 'contacts', contactKind: kind, id }),
+    enabled: mayChange && alive,
+    staleTime: 0,
+  })
+  const editor = useQuery({ ...contactFormQuery(kind, id), enabled: canEdit && alive })
+  const { settled } = useReadSinceOpened(record)
+  const { doctype, actions, id: readId } = (settled && record.data) || {}
+
+  const offersDelete = canDelete && actions?.canDelete === true
+  const offersArchive =
+    kind === 'supplier' &&
+    canArchive &&
+    readId === id &&
+    doctype === 'Supplier' &&
+    actions?.[archived ? 'canRestore' : 'canArchive'] === true
+
+  const [asking, setAsking] = useState(false)
+  if (asking && !offersDelete) setAsking(false)
+
+  const revalidate = (what: 'Archive' | 'Delete') => async (): Promise<RecordDetail> => {
+    const fresh = await readAgain(record)
+    if (!fresh) throw new Error(`${what} availability could not be checked.`)
+    return fresh
+  }
+  const leadTo = (path: string) => () => {
+    onClose()
+    navigate(path)
+  }
+  /** Null until it is known. */
+  const known = (offered: boolean, reading: boolean, option: SheetOption): (SheetOption | null)[] =>
+    offered || option.running ? [option] : reading ? [null] : []
+
+  const path = `/contacts/${kind}/${pathSegment(id)}`
+  return (
+    <OptionsSheet
+      name={name}
+      head={<ContactName contact={contact}>Options</ContactName>}
+      closeLabel="Close contact options"
+      busy={running !== null}
+      onClose={onClose}
+      options={[
+        { label: 'View details', icon: PanelRight, onSelect: leadTo(path) },
+        ...known(kind === 'customer' && canAddToInvoice, false, {
+          label: 'Add to Invoice',
+          icon: FilePlus2,
+          onSelect: leadTo(`/sales/new/customer/${pathSegment(id)}`),
+        }),
+        ...known(canEdit && editor.data?.actions?.canEdit === true, editor.isLoading, {
+          label: 'Edit',
+          icon: Pencil,
+          onSelect: leadTo(`${path}/edit`),
+        }),
+        ...known(offersArchive, kind === 'supplier' && canArchive && record.isFetching, {
+          label: archived ? 'Restore supplier' : 'Archive supplier',
+          icon: archived ? ArchiveRestore : Archive,
+          running: running === 'archive',
+          onSelect: () => changeArchive(contact, revalidate('Archive')),
+        }),
+        ...known(offersDelete, canDelete && record.isFetching, {
+          label: 'Delete',
+          icon: Trash2,
+          danger: true,
+          running: running === 'delete',
+          onSelect: () => setAsking(true),
+        }),
+      ]}
+    >
+      {mayChange && record.isError && running === null && (
+        <Notice
+          tone="danger"
+          action={
+            <Button
+              variant="text"
+              size="small"
+              icon={RefreshCw}
+              aria-label={canArchive ? 'Retry actions check' : 'Retry delete check'}
+              onClick={() => void record.refetch()}
+            >
+              Try again
+            </Button>
+          }
+        >
+          {canArchive ? 'Available actions could not be checked.' : 'Delete availability could not be checked.'}
+        </Notice>
+      )}
+      {failure && <Notice tone="danger">{failure}</Notice>}
+      <ConfirmDialog
+        open={asking}
+        title="Confirm Contacts Deletion"
+        confirm="Confirm"
+        danger
+        closesBeside
+        onClose={() => setAsking(false)}
+        onConfirm={() => {
+          setAsking(false)
+          remove(contact, revalidate('Delete'))
+        }}
+      >
+        Are you sure you want to remove {name} from your contacts
+      </ConfirmDialog>
+    </OptionsSheet>
+  )
+}

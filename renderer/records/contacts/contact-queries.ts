@@ -1,0 +1,51 @@
+// What the screens of contacts read and write. A change of customers or contacts makes all of it stale.
+
+import { queryOptions, useQueryClient } from '@tanstack/react-query'
+import type { ContactKind } from '../../../shared/contact-access.ts'
+import type { ContactPage, ContactSummary } from '../../../shared/records.ts'
+import { refreshAfter, useEndlessRecords } from '../../record-frame/index.ts'
+import { readBusiness, useAppStore, writeBusiness } from '../../shell/index.ts'
+import type { BusinessContactForm, BusinessContactOptions, BusinessContactPayload } from './contact-form.ts'
+
+/** One answer for both kinds, which the list and the composer share. */
+export const contactOptionsQuery = queryOptions({
+  queryKey: ['business-contact-options'],
+  queryFn: () => readBusiness<BusinessContactOptions>('business_contact_options', {}),
+  staleTime: 5 * 60_000,
+})
+
+export const contactFormQuery = (kind: ContactKind, id: string) =>
+  queryOptions({
+    queryKey: ['business-contact-form', kind, id],
+    queryFn: () => readBusiness<BusinessContactForm>('business_contact_form', { kind, name: id }),
+  })
+
+/** Of the global filters only the company narrows contacts down. */
+export const useContacts = (kind: ContactKind, search: string, archived: boolean) => {
+  const company = useAppStore(state => state.filters.company) ?? ''
+  return useEndlessRecords<ContactSummary, ContactPage>({
+    queryKey: ['contact-list', kind, company, search, archived],
+    endpoint: 'contact_list',
+    params: { kind, search, ...(company && { company }), ...(archived && { archived }) },
+    pageSize: 12,
+  })
+}
+
+/** `name` is the id of a stored contact. */
+export const saveContact = (payload: BusinessContactPayload, name: string | undefined) =>
+  writeBusiness<{ id: string }>('save_business_contact', { ...(name !== undefined && { name }), payload })
+
+export const useContactSaved = () => {
+  const client = useQueryClient()
+  return (kind: ContactKind, id: string): void =>
+    refreshAfter(client, {
+      gone: [],
+      stale: [
+        ['contact-list'],
+        ['module', 'contacts'],
+        ['record-detail', 'contacts'],
+        ['business-contact-form', kind, id],
+        ['dashboard'],
+      ],
+    })
+}
