@@ -81,6 +81,20 @@ it('stays signed in though it quits while the server is slow to renew the sessio
   await signedInAs(application, mara)
 })
 
+it('says that a start without a network keeps the session, and restores it when asked', async () => {
+  const application = await start()
+  await signIn(application, { username: 'mara', password: services.password })
+  await signedInAs(application, mara)
+  services.switches.fault({ path: '/bootstrap', drop: 'before', times: 0 })
+  await application.restart()
+  const reason = 'You are still signed in, but Orvanta could not reach your business.'
+  await application.page.locator(`::-p-text(${reason})`).wait()
+  await field(application.page, 'Password').wait()
+  services.switches.clearFaults()
+  await button(application.page, 'Try again').click()
+  await signedInAs(application, mara)
+})
+
 it('says why a sign-in failed, lets the keyboard go on, and signs out cleanly', async () => {
   const application = await start()
   const { page } = application

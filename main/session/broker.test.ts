@@ -100,10 +100,11 @@ it.each<[string, 'vyn' | 'erpnext', string, string[]]>([
   const { auth, broker, signIn } = scriptedSession()
   auth.file = auth.issue(backend, 'ada')
   auth.answer = () => 'network'
-  expect(await broker.restore()).toBeNull()
+  await expect(broker.restore()).rejects.toThrow('You are still signed in')
+  expect(await broker.restoreInBackground()).toBeNull()
   auth.answer = () => 'ok'
   await signIn(auth.issue(backend, user))
-  expect(auth.calls).toEqual(['restore', 'signIn', ...discarded])
+  expect(auth.calls).toEqual(['restore', 'restore', 'signIn', ...discarded])
   expect(auth.file).toBe(broker.active)
 })
 

@@ -35,6 +35,14 @@ export interface BrokerServices {
 /** Makes a new session the active one. */
 export type Adopt = (session: DesktopSession) => Promise<RendererSession>
 
+/** There is a session, but its server could not say whether it still counts. */
+export class SessionNotReachedError extends Error {
+  override readonly name = 'SessionNotReachedError'
+  constructor() {
+    super('You are still signed in, but Orvanta could not reach your business. Check your connection and try again.')
+  }
+}
+
 const SHORTEST_WAIT = 1_000
 const LONGEST_WAIT = 24 * 60 * 60_000
 export const VYN_RETRY_DELAY = 60_000
@@ -150,7 +158,10 @@ export class SessionBroker {
     return toRendererSession(session)
   }
 
-  /** For a page, which gets nothing while a sign-in runs: both would renew and store what they found. */
+  /**
+   * For a page, which gets nothing while a sign-in runs: both would renew and store what they found. Rejects with
+   * `SessionNotReachedError` when it may be tried again.
+   */
   restore(): Promise<RendererSession | null> {
     if (this.session) return Promise.resolve(toRendererSession(this.session))
     if (this.signIns.size > 0) return Promise.resolve(null)
@@ -166,9 +177,14 @@ export class SessionBroker {
   async restoreInBackground(): Promise<RendererSession | null> {
     while (this.signIns.size > 0) await Promise.allSettled(this.signIns)
     const signedIn = this.session !== null
-    const restored = await this.restore()
-    if (!signedIn && this.session) this.tellScreens(this.session)
-    return restored
+    try {
+      return await this.restore()
+    } catch (failure) {
+      if (failure instanceof SessionNotReachedError) return null
+      throw failure
+    } finally {
+      if (!signedIn && this.session) this.tellScreens(this.session)
+    }
   }
 
   private async restoreStored(): Promise<RendererSession | null> {
@@ -182,6 +198,7 @@ export class SessionBroker {
       this.services.api.configure(restored)
       this.scheduleRenewal()
       this.notify()
+      if (!restored && (await this.services.auth.kept())) throw new SessionNotReachedError()
     }
     return this.session && toRendererSession(this.session)
   }

@@ -69,6 +69,18 @@ it('shows the sign-in page when nothing can be restored', async () => {
   expect(main.bridge.session.restore).toHaveBeenCalledOnce()
 })
 
+it('says why a session could not be restored, and tries again', async () => {
+  const reason = 'You are still signed in, but Orvanta could not reach your business.'
+  main.bridge.session.restore.mockRejectedValueOnce(new Error(reason)).mockRejectedValueOnce(new Error(reason))
+  start(null)
+  const again = () => screen.findByRole('button', { name: 'Try again' })
+  await act(async () => (await again()).click())
+  await screen.findByText(reason)
+  main.bridge.session.restore.mockResolvedValue(erpnextSession())
+  await act(async () => (await again()).click())
+  await screen.findByText('42')
+})
+
 it('leaves no listener behind', async () => {
   const { unmount } = start(erpnextSession())
   await screen.findByText('42')

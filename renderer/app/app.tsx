@@ -3,6 +3,7 @@ import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
+import { RetryButton } from '../kit/index.ts'
 import {
   chatPath,
   isChatPath,
@@ -47,19 +48,21 @@ const ConnectedApp = ({ bridge, earlyRestore }: { bridge: OrvantaBridge; earlyRe
   const { assistant, reviewDocument } = useAssistant(session)
 
   useShortcutSources()
-  useSessionSource(bridge.session, earlyRestore)
+  const { unrestored, restoring, tryAgain } = useSessionSource(bridge.session, earlyRestore)
   useOpenedTargets(bridge, session, reviewDocument)
   useVoiceShortcutNavigation(bridge.voiceShortcut, session, path)
 
   if (booting) return <Splash />
   if (!session) {
+    const again = <RetryButton busy={restoring} retry={() => void tryAgain()} />
+    const notice = failure
+      ? ({ tone: 'danger', text: failure } as const)
+      : expired
+        ? SESSION_EXPIRED
+        : unrestored && ({ tone: 'warning', text: unrestored, action: again } as const)
     return (
       <>
-        <LoginPage
-          bridge={bridge}
-          notice={failure ? { tone: 'danger', text: failure } : expired ? SESSION_EXPIRED : undefined}
-          onAuthenticated={signedIn}
-        />
+        <LoginPage bridge={bridge} notice={notice || undefined} onAuthenticated={signedIn} />
         <UpdateBanner />
       </>
     )

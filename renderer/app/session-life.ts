@@ -1,6 +1,6 @@
 // How the screens follow the session, which lives in the main process.
 
-import { useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { emptyQueryCache, isChatPath, navigate, pathname, useAppStore, vynAiAccountScope } from '../shell/index.ts'
@@ -25,17 +25,27 @@ const leave = (connection: 'offline' | 'expired') => {
 }
 
 /**
- * Restores the stored session once, and follows its renewals and its end. `restore` may give one that was asked for
- * earlier; when that has its answer, the splash is never painted.
+ * Restores the stored session, and follows its renewals and its end. `restore` may give one that was asked for earlier;
+ * when that has its answer, the splash is never painted. `unrestored` tells why a session that is still there could not
+ * be had.
  */
-export const useSessionSource = (bridge: SessionBridge, restore = bridge.restore): void => {
+export const useSessionSource = (bridge: SessionBridge, restore = bridge.restore) => {
   const restored = useRef<Promise<RendererSession | null>>(null)
+  const [unrestored, setUnrestored] = useState<string>()
+  const [restoring, setRestoring] = useState(false)
+  const signedIn = useAppStore(state => state.session !== null)
+  useEffect(() => {
+    if (signedIn) setUnrestored(undefined)
+  }, [signedIn])
 
   useLayoutEffect(() => {
     let mounted = true
     const stops = [bridge.onUpdated(renew), bridge.onExpired(() => leave('expired'))]
     restored.current ??= restore()
-    const answer = restored.current.catch(() => null)
+    const answer = restored.current.catch((reason: Error) => {
+      if (mounted) setUnrestored(reason.message)
+      return null
+    })
     void answer.then(session => {
       const { booting, setSession, setBooting } = useAppStore.getState()
       if (!mounted || !booting) return
@@ -47,6 +57,22 @@ export const useSessionSource = (bridge: SessionBridge, restore = bridge.restore
       for (const stop of stops) stop()
     }
   }, [bridge, restore])
+
+  const tryAgain = useCallback(async () => {
+    setRestoring(true)
+    try {
+      const session = await bridge.restore()
+      setUnrestored(undefined)
+      // Somebody may have signed in meanwhile.
+      if (session && !useAppStore.getState().session) renew(session)
+    } catch (reason) {
+      setUnrestored((reason as Error).message)
+    } finally {
+      setRestoring(false)
+    }
+  }, [bridge])
+
+  return { unrestored, restoring, tryAgain }
 }
 
 /** Signing in and out on the screens' side. `failure` tells what went wrong with the last sign-out. */

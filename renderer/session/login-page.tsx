@@ -21,7 +21,7 @@ export const LoginPage = ({
 }: {
   bridge: SignInBridge & Pick<OrvantaBridge, 'isDarwin'>
   /** What went wrong before this page was shown. */
-  notice?: { tone: 'warning' | 'danger'; text: string }
+  notice?: { tone: 'warning' | 'danger'; text: string; action?: ReactNode }
   onAuthenticated: (session: RendererSession) => void
 }) => {
   const [flow] = useState(() => new SignInFlow(bridge, onAuthenticated))
@@ -38,7 +38,9 @@ export const LoginPage = ({
         <Logo />
         {notice && (
           <div className={styles.notice}>
-            <Notice tone={notice.tone}>{notice.text}</Notice>
+            <Notice tone={notice.tone} action={notice.action}>
+              {notice.text}
+            </Notice>
           </div>
         )}
         {!state.configReady ? (
