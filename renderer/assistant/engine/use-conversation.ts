@@ -117,9 +117,12 @@ export const useRunningConversation = (
 
   const { resolved, enabled } = useFilesAccess()
   useEffect(() => conversation.setFilesAccess({ resolved, enabled }), [conversation, resolved, enabled])
-  useVynAiReferenceRequests(conversation.handReferences)
 
   // A new chat that was asked for before the page was there comes before the chat of its address.
   useNewVynAiChatRequests(() => conversation.startNewChat())
   useEffect(() => conversation.followRoute(chatId), [conversation, chatId])
+
+  // Opening a chat empties the composer. What other pages hand over comes after that, also in development, which mounts
+  // everything twice.
+  useVynAiReferenceRequests(references => queueMicrotask(() => conversation.handReferences(references)))
 }

@@ -1,0 +1,53 @@
+import { Info } from 'lucide-react'
+import type { VynAiMessage } from '../../shared/assistant/index.ts'
+import { dateTimeMs } from '../../shared/plain-checks.ts'
+import { Button, classes } from '../kit/index.ts'
+import { fillTurnText, systemNoticeActions, systemNoticeBody, TURN_TEXTS, type TurnAction } from './engine/index.ts'
+import styles from './system-notice.module.css'
+
+const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' })
+
+/** NaN when the notice names no time. */
+const retryTime = ({ admission }: VynAiMessage): number => dateTimeMs(admission?.retry_at ?? '')
+
+const labelOf = (action: TurnAction, message: VynAiMessage): string => {
+  if (action !== 'try_again_after') return TURN_TEXTS.actions[action]
+  const at = retryTime(message)
+  const time = Number.isNaN(at) ? '' : timeOfDay.format(at)
+  return fillTurnText(TURN_TEXTS.actions.try_again_after, { time }).trimEnd()
+}
+
+/** What the service itself says in a chat: why a message was not run, or what became of a reply. */
+export const VynAiSystemNotice = ({
+  message,
+  disabled = false,
+  onAction,
+}: {
+  message: VynAiMessage
+  disabled?: boolean
+  onAction: (action: TurnAction, message: VynAiMessage) => void
+}) => {
+  const body = systemNoticeBody(message)
+  if (body === '') return null
+  const isTooEarly = (action: TurnAction) => action === 'try_again_after' && retryTime(message) > Date.now()
+  return (
+    <div
+      role="note"
+      aria-label="Vyn AI notice"
+      className={classes(styles.notice, message.admission && styles.admission)}
+    >
+      <Info />
+      <p>{body}</p>
+      {systemNoticeActions(message).map(action => (
+        <Button
+          key={action}
+          size="small"
+          disabled={disabled || isTooEarly(action)}
+          onClick={() => onAction(action, message)}
+        >
+          {labelOf(action, message)}
+        </Button>
+      ))}
+    </div>
+  )
+}
