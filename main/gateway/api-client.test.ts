@@ -57,6 +57,8 @@ describe('a request to a workspace', () => {
 
   it.each<[string, Answer, string]>([
     ['nothing answered', new NoAnswerError('timeout'), 'Orvanta could not load this data'],
+    ['a page in a success', { body: '<html>' }, 'Orvanta could not load this data'],
+    ['an answer that broke off', { body: '{"data":[1' }, 'Orvanta could not load this data'],
     ['an empty answer', { status: 502 }, 'Orvanta could not load this data (returned 502)'],
     ['a refused right', { status: 403 }, 'You do not have permission to view this data'],
     [
@@ -112,7 +114,7 @@ describe('a request to a workspace', () => {
   })
 
   it('survives a renewal and goes on with the renewed token', async () => {
-    const { client, sent } = setUp([rejected, { body: 'done' }], {}, client => client.configure(renewed))
+    const { client, sent } = setUp([rejected, { body: { data: 'done' } }], {}, client => client.configure(renewed))
     expect(await client.request(request)).toBe('done')
     expect(sent[1]?.headers).toMatchObject({ Authorization: 'Bearer second' })
   })

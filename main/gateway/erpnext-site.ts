@@ -170,7 +170,9 @@ export class ErpNextSite {
 
   private payload(answer: HttpResponse): unknown {
     const body = answer.json()
-    return body === undefined ? new TextDecoder().decode(answer.bytes) : unwrapPayload(body)
+    // A page of the site or of somebody in between, or an answer that broke off.
+    if (body === undefined) throw new Error(erpNextErrorMessage(undefined))
+    return unwrapPayload(body)
   }
 
   private failure(message: string, path: string, answer: HttpResponse | null): Error {
