@@ -18,6 +18,8 @@ export const openPdf = async (
     destroyed = true
     closed.emit()
   })
+  // It is quickly opened again; the browser would show a page of its own in its place.
+  page.crashed.add(() => page.close())
   const url = `${ADDRESS}${encodeURIComponent(title)}`
   session.on('Fetch.requestPaused', ({ requestId, request }) => {
     if (request.url === url) {

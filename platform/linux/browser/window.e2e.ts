@@ -522,6 +522,16 @@ it('never shows the browser’s own page for one that has crashed', async () => 
   expect(await (await browser.page(window)).title()).toBe('Screen')
 })
 
+it('closes a document whose page has crashed', async () => {
+  const bytes = new TextEncoder().encode('%PDF-1.4\n%%EOF\n')
+  const pdf = await browser.windows.showPdf({ title: 'Invoice.pdf', bytes })
+  const shown = (await page.browser().pages()).find(other => other.url().includes('Invoice.pdf'))
+  const session = await shown?.createCDPSession()
+  session?.send('Page.crash').catch(() => undefined)
+  await vi.waitFor(() => expect(pdf.destroyed).toBe(true))
+  expect(window.destroyed).toBe(false)
+})
+
 it('closes with its window button, and then leaves no browser behind', async () => {
   const closed = vi.fn()
   window.on('closed', closed)
