@@ -50,13 +50,16 @@ describe('with the services', () => {
   let realtime: RealtimeService
   let screens: ReturnType<typeof createScreens>
   let refusals: string[]
+  let warnings: string[]
   const patience = { timeout: 10_000 }
 
   beforeEach(() => {
     services.switches.reset()
     screens = createScreens()
     refusals = []
-    const outside = { http: createHttp(), clock: systemClock, log: () => {}, network: createNetwork({}) }
+    warnings = []
+    const log: Log = (level, message) => void (level === 'warn' && warnings.push(message))
+    const outside = { http: createHttp(), clock: systemClock, log, network: createNetwork({}) }
     realtime = new RealtimeService(screens.liveWindow, vynApiUrl, outside)
     realtime.setAuthExpiryHandler(reason => refusals.push(reason))
     realtime.setEnterpriseVynAiAuthExpiryHandler(reason => refusals.push(`enterprise ${reason}`))
@@ -162,6 +165,26 @@ describe('with the services', () => {
     expect(resets()).toBeGreaterThan(before)
     await status().toBe('live')
   })
+
+  it.each([
+    ['vyn', 503, ['Vyn realtime authorization failed']],
+    [
+      'erpnext',
+      403,
+      ['Enterprise Vyn AI realtime authorization was rejected', 'Enterprise Vyn AI realtime subscription failed'],
+    ],
+  ])(
+    'tries once more when %s answers %i to a channel, though that is reported twice',
+    async (provider, status, said) => {
+      const session = await signIn(provider)
+      services.switches.fault({ path: '/realtime/auth', status })
+      realtime.connect(session)
+      await expect.poll(() => services.switches.pushToAssistant('mara', 'vyn-ai.event', {}), patience).toBe(1)
+      expect(warnings.filter(warning => !warning.startsWith('Discarded'))).toEqual(said)
+      const discoveries = services.switches.requests().filter(({ path }) => path.endsWith('/realtime'))
+      expect(discoveries).toHaveLength(2)
+    },
+  )
 
   it.each([
     ['vyn', ['vyn-realtime-auth-rejected']],

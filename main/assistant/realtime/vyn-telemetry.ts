@@ -1,4 +1,5 @@
 import type { Stop } from '../../../platform/index.ts'
+import { dateTimeMs } from '../../../shared/plain-checks.ts'
 import type { Clock, Http } from '../../core/index.ts'
 
 const VYN_TELEMETRY_FLUSH_MS = 60_000
@@ -79,7 +80,7 @@ export class VynTelemetry {
     if (batch.events_received < VYN_TELEMETRY_MAX_COUNTER) {
       batch.events_received++
       if (malformed) batch.events_malformed++
-      const latency = malformed ? Number.NaN : this.outside.clock.now() - Date.parse(event.occurredAt ?? '')
+      const latency = malformed ? Number.NaN : this.outside.clock.now() - dateTimeMs(event.occurredAt ?? '')
       if (!Number.isNaN(latency) && batch.event_latencies_ms.length < VYN_TELEMETRY_MAX_LATENCIES)
         batch.event_latencies_ms.push(Math.min(Math.max(Math.round(latency), 0), VYN_TELEMETRY_MAX_LATENCY_MS))
     }
