@@ -1,5 +1,7 @@
 // The assistant over the bridge, as its page speaks to it.
 
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeAll, expect, it } from 'vitest'
 import type { Services } from '../local-services/index.ts'
 import type { VynAiRealtimeEvent, VynAiStreamEvent } from '../shared/assistant/index.ts'
@@ -74,4 +76,42 @@ it.each([
   await until('the assistant’s connection', () => switches.pushToAssistant('mara', 'vyn-ai.event', {}))
   await switches.say('mara', 'And expenses?', { chatId, workspace: workspace && services.workspaces[0] })
   await until('the next reply', async () => (await told()).events.some(({ type }) => type === 'completed'))
+})
+
+it('a file goes to the assistant and comes back; a turn is stopped, and a reply written anew', async () => {
+  const { switches } = services
+  switches.reset()
+  switches.setAssistant({ pace: 0 })
+  const application = await launch({ services })
+  await signIn(application, { username: 'mara', password: services.password })
+  await signedInAs(application, 'Mara Lindqvist')
+
+  const [sent, saved] = ['prices.csv', 'copy.csv'].map(name => join(application.userData, name)) as [string, string]
+  writeFileSync(sent, 'Pan,12\n')
+  Object.assign(application.system.script, { openFiles: [sent], saveFile: saved })
+  const receipt = await application.onScreen(async ({ vynAi }, clientToken) => {
+    const attachment = await vynAi.selectAttachment()
+    if (!attachment) throw new Error('Nothing was attached')
+    await vynAi.downloadAttachment(attachment)
+    return vynAi.send({ chatId: null, body: 'How are sales?', clientToken, attachmentIds: [attachment.id] })
+  }, crypto.randomUUID())
+  expect(readFileSync(saved, 'utf8')).toBe('Pan,12\n')
+  if ('error' in receipt) throw new Error(receipt.error)
+  const { chat_id: chatId, message_id: after } = receipt
+  const reply = (to: number) =>
+    until('a reply', async () => {
+      const page = await application.onScreen(({ vynAi }, input) => vynAi.messages(input), { chatId, after: to })
+      return page.chat.working ? undefined : page.messages.at(-1)
+    })
+
+  const { id: messageId } = await reply(after)
+  await application.onScreen(({ vynAi }, input) => vynAi.retryMessage(input), { chatId, messageId })
+  expect((await reply(messageId)).role).toBe('vyn')
+
+  switches.setAssistant({ working: false })
+  await switches.say('mara', 'And expenses?', { chatId })
+  const stopped = await application.onScreen(({ vynAi }, input) => vynAi.cancel(input), { chatId })
+  expect(stopped).toMatchObject({ id: chatId, status: 'cancelled' })
+  const { chats } = await application.onScreen(({ vynAi }) => vynAi.chats())
+  expect(chats.find(({ id }) => id === chatId)?.execution_state).toBe('cancelled')
 })
