@@ -7,8 +7,8 @@ import type { ChatRecords } from './chat-records.ts'
 import type { Clock } from './clock.ts'
 import type { ConversationStore } from './conversation-store.ts'
 import type { Jobs } from './jobs.ts'
+import type { LiveReply } from './live-reply.ts'
 import type { AssistantService } from './outside.ts'
-import type { ReplyPreview } from './reply-preview.ts'
 import type { TrackedChat, TrackedChats } from './tracked-chats.ts'
 
 const MAX_EARLY_EVENTS = 100
@@ -30,7 +30,7 @@ export class ChatEvents {
     private readonly store: ConversationStore,
     private readonly tracked: TrackedChats,
     private readonly records: ChatRecords,
-    private readonly preview: ReplyPreview,
+    private readonly preview: LiveReply,
     private readonly jobs: Pick<Jobs, 'apply'>,
     private readonly service: Pick<AssistantService, 'events'>,
     private readonly clock: Pick<Clock, 'now'>,

@@ -6,8 +6,8 @@ import type { ChatRecords } from './chat-records.ts'
 import type { Clock } from './clock.ts'
 import type { ChatActivity } from './conversation-state.ts'
 import type { ConversationStore } from './conversation-store.ts'
+import type { LiveReply } from './live-reply.ts'
 import type { AssistantService } from './outside.ts'
-import type { ReplyPreview } from './reply-preview.ts'
 import type { TrackedChats } from './tracked-chats.ts'
 
 /** The list of live chats: the newest that the service has sent, but no row older than what events have told. */
@@ -18,7 +18,7 @@ export class ChatList {
     private readonly store: ConversationStore,
     private readonly tracked: TrackedChats,
     private readonly records: ChatRecords,
-    private readonly preview: ReplyPreview,
+    private readonly preview: LiveReply,
     private readonly events: ChatEvents,
     private readonly service: Pick<AssistantService, 'chats'>,
     private readonly clock: Pick<Clock, 'now'>,

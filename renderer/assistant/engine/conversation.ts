@@ -17,11 +17,11 @@ import { DocumentFeedback } from './document-feedback.ts'
 import { Drafts } from './drafts.ts'
 import { HandedReferences } from './handed-references.ts'
 import { Jobs } from './jobs.ts'
+import { LiveReply } from './live-reply.ts'
 import { NoticeActions } from './notice-actions.ts'
 import { Opening } from './opening.ts'
 import type { AssistantService, ConversationPage, ReadTranscripts, Realtime, Stop } from './outside.ts'
 import { appendMentionText, withReference } from './references.ts'
-import { ReplyPreview } from './reply-preview.ts'
 import { Sender } from './sending.ts'
 import { SettingsReading } from './settings-reading.ts'
 import { TrackedChats } from './tracked-chats.ts'
@@ -58,7 +58,7 @@ export const createConversation = ({
   const store = new ConversationStore(clock)
   const tracked = new TrackedChats()
   const records = new ChatRecords(store, clock)
-  const preview = new ReplyPreview(store, id => tracked.get(id)?.version ?? 0, clock)
+  const preview = new LiveReply(store, id => tracked.get(id)?.version ?? 0, clock)
   const jobs = new Jobs(store, service, page, clock)
   const events = new ChatEvents(store, tracked, records, preview, jobs, service, clock)
   const list = new ChatList(store, tracked, records, preview, events, service, clock)

@@ -7,9 +7,9 @@ import type { ConversationStore } from './conversation-store.ts'
 import { type Drafts, sendKeyOf } from './drafts.ts'
 import type { HandedReferences } from './handed-references.ts'
 import type { Jobs } from './jobs.ts'
+import type { LiveReply } from './live-reply.ts'
 import { orderMessages } from './message-order.ts'
 import type { ConversationPage, ReadTranscripts } from './outside.ts'
-import type { ReplyPreview } from './reply-preview.ts'
 import type { SettingsReading } from './settings-reading.ts'
 import type { TrackedChats } from './tracked-chats.ts'
 import { NOT_RECONCILED, type Transcript } from './transcript.ts'
@@ -22,7 +22,7 @@ export class Opening {
   constructor(
     private readonly store: ConversationStore,
     private readonly tracked: TrackedChats,
-    private readonly preview: ReplyPreview,
+    private readonly preview: LiveReply,
     private readonly list: ChatList,
     private readonly transcript: Transcript,
     private readonly drafts: Drafts,

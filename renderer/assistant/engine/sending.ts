@@ -11,10 +11,10 @@ import type { Clock } from './clock.ts'
 import { type ConversationStore, withMember } from './conversation-store.ts'
 import { currentReplies, lastOwnerBody } from './current-turn.ts'
 import { type Draft, type Drafts, sendKeyOf, signatureOf } from './drafts.ts'
+import type { LiveReply } from './live-reply.ts'
 import { orderMessages } from './message-order.ts'
 import { vynAiFailureLeftRecordsUnchanged } from './notices.ts'
 import type { AssistantService, ConversationPage } from './outside.ts'
-import type { ReplyPreview } from './reply-preview.ts'
 import type { Transcript } from './transcript.ts'
 import type { TurnControl } from './turn-control.ts'
 
@@ -41,7 +41,7 @@ export class Sender {
   constructor(
     private readonly store: ConversationStore,
     private readonly records: ChatRecords,
-    private readonly preview: ReplyPreview,
+    private readonly preview: LiveReply,
     private readonly events: ChatEvents,
     private readonly list: ChatList,
     private readonly transcript: Transcript,

@@ -10,9 +10,9 @@ import type { ChatList } from './chat-list.ts'
 import type { ChatRecords } from './chat-records.ts'
 import type { Clock } from './clock.ts'
 import type { ConversationStore } from './conversation-store.ts'
+import type { LiveReply } from './live-reply.ts'
 import { deduplicateMessages } from './message-order.ts'
 import type { AssistantService } from './outside.ts'
-import type { ReplyPreview } from './reply-preview.ts'
 import type { TrackedChat, TrackedChats } from './tracked-chats.ts'
 
 const MAX_PAGES = 50
@@ -36,7 +36,7 @@ export class Transcript {
     private readonly store: ConversationStore,
     private readonly tracked: TrackedChats,
     private readonly records: ChatRecords,
-    private readonly preview: ReplyPreview,
+    private readonly preview: LiveReply,
     private readonly events: ChatEvents,
     private readonly list: ChatList,
     private readonly service: Pick<AssistantService, 'messages'>,

@@ -8,8 +8,8 @@ import type { ChatRecords } from './chat-records.ts'
 import type { Clock } from './clock.ts'
 import { type ConversationStore, withMember } from './conversation-store.ts'
 import { sendKeyOf } from './drafts.ts'
+import type { LiveReply } from './live-reply.ts'
 import type { AssistantService, ConversationPage } from './outside.ts'
-import type { ReplyPreview } from './reply-preview.ts'
 import type { TrackedChats } from './tracked-chats.ts'
 import type { Transcript } from './transcript.ts'
 
@@ -18,7 +18,7 @@ export class TurnControl {
     private readonly store: ConversationStore,
     private readonly tracked: TrackedChats,
     private readonly records: ChatRecords,
-    private readonly preview: ReplyPreview,
+    private readonly preview: LiveReply,
     private readonly events: ChatEvents,
     private readonly list: ChatList,
     private readonly transcript: Transcript,

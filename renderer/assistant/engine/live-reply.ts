@@ -15,7 +15,7 @@ const viewOf = ({ chatId, messages, activityByChat, stoppingChats, chatLoading }
 })
 
 /** Keeps the state's preview in step with the stream and with the chat that it belongs to. */
-export class ReplyPreview {
+export class LiveReply {
   private readonly buffer: StreamBuffer
   private expiry: { at: number; stop: Stop } | null = null
   private drawing: Stop | null = null
