@@ -56,6 +56,8 @@ export const Field = ({
 export interface TextFieldProps extends Labelled, Omit<InputHTMLAttributes<HTMLInputElement>, 'id'> {
   /** Stands inside the field at its left, as in a search. */
   icon?: LucideIcon
+  /** Stands inside the field at its left, such as a currency code. */
+  before?: ReactNode
   /** Stands inside the field at its right, such as a unit. */
   unit?: ReactNode
   numeric?: boolean
@@ -68,6 +70,7 @@ export const TextField = ({
   error,
   hint,
   icon: Icon,
+  before,
   unit,
   numeric = false,
   className,
@@ -77,6 +80,7 @@ export const TextField = ({
     {link => (
       <span className={classes(styles.control, rest.readOnly && styles.readOnly, error && styles.invalid)}>
         {Icon && <Icon className={styles.icon} />}
+        {before && <span className={styles.before}>{before}</span>}
         <input {...rest} {...link} className={classes(styles.input, numeric && styles.numeric, className)} />
         {unit && <span className={styles.unit}>{unit}</span>}
       </span>

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef } from 'react'
 import { TextField, type TextFieldProps } from './field.tsx'
 
 /**
- * A number. `onChange` gets the typed text and decides what number it makes; an emptied field or a decimal point that
+ * A number, or none when it is empty. `onChange` gets the typed text and decides what number it makes; an emptied field or a decimal point that
  * still waits for its digits stay as they are until the field is left.
  */
 export const NumberField = ({
@@ -10,7 +10,7 @@ export const NumberField = ({
   onChange,
   ...rest
 }: Omit<TextFieldProps, 'value' | 'onChange' | 'ref' | 'type' | 'numeric'> & {
-  value: number
+  value: number | ''
   onChange: (text: string) => void
 }) => {
   const input = useRef<HTMLInputElement>(null)
