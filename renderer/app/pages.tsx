@@ -4,7 +4,7 @@ import type { ComponentType } from 'react'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
 import type { RecordDetailProps } from '../record-detail/index.ts'
-import type { ContactListProps } from '../records/index.ts'
+import type { ContactListProps, ProductListProps } from '../records/index.ts'
 import { lazyPage } from '../shell/index.ts'
 import { ComingPage } from './coming-page.tsx'
 
@@ -52,15 +52,9 @@ export const ContactComposer = lazyPage<{
   canEdit: boolean
 }>(async () => (await import('../records/index.ts')).ContactComposer)
 
-export interface ProductListProps {
-  archived?: boolean
-  allowExport?: boolean
-  canCreate?: boolean
-  canEdit?: boolean
-  canDelete?: boolean
-  canArchive?: boolean
-}
-export const ProductListPage = later<ProductListProps>('Products')
+export const ProductListPage = lazyPage<ProductListProps>(
+  async () => (await import('../records/index.ts')).ProductListPage,
+)
 export const ProductComposer = later<{ productId?: string }>('Product')
 export const ExpenseListPage = later<{ allowDraftActions: boolean }>('Expenses')
 export const ExpenseComposer = later<{ expenseId?: string }>('Expense')

@@ -12,12 +12,17 @@ export interface CsvFile extends SaveFileRequest {
 
 /** Makes a file and lets the user save it. Whoever has left the page meanwhile is asked nothing. */
 export const useCsvExport = () => {
-  const { running, failure, run, isShown } = useOneRun('The export could not be completed')
+  const { running, failure, forget, run, isShown } = useOneRun('The export could not be completed')
   const [outcome, setOutcome] = useState('')
   return {
     running,
     failure,
     outcome,
+    /** What came of the last export no longer concerns what is shown. */
+    forget: () => {
+      forget()
+      setOutcome('')
+    },
     start: (make: () => CsvFile | Promise<CsvFile>): void => {
       setOutcome('')
       void run(async () => {

@@ -22,6 +22,7 @@ export const OptionsSheet = ({
   head,
   closeLabel,
   busy,
+  unknownLabel,
   options,
   onClose,
   children,
@@ -31,6 +32,8 @@ export const OptionsSheet = ({
   head: ReactNode
   closeLabel: string
   busy: boolean
+  /** Says what is waited for, in the first place that is kept. */
+  unknownLabel?: string
   options: readonly (SheetOption | null)[]
   onClose: () => void
   /** What went wrong. */
@@ -73,7 +76,13 @@ export const OptionsSheet = ({
               </button>
             ) : (
               <span className={styles.unknown}>
-                <Skeleton width={140} />
+                {unknownLabel && place === options.indexOf(null) ? (
+                  <span role="status">
+                    <Spinner /> {unknownLabel}
+                  </span>
+                ) : (
+                  <Skeleton width={140} />
+                )}
               </span>
             )}
           </Fragment>

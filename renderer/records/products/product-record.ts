@@ -1,0 +1,125 @@
+// A product as the lists and its editor get it from the server.
+
+import type { RecordSummary } from '../../../shared/records.ts'
+
+/** A number, or nothing where the field is empty. */
+export type Amount = number | ''
+
+/** Without these no product can be made. */
+export const REQUIRED_PRODUCT_CREATE_FIELDS = ['itemCode', 'itemName', 'itemGroup', 'stockUom'] as const
+
+/** What products are made of, and who may make them. */
+export interface ProductComposerOptions {
+  itemGroups: string[]
+  brands: string[]
+  uoms: string[]
+  companies: { name: string; currency: string }[]
+  warehouses: { name: string; company: string }[]
+  /** The lists that prices are saved to; empty where there are none. */
+  sellingPriceList: string
+  buyingPriceList: string
+  canCreate: boolean
+  canCreateBrand: boolean
+  canCreateItemGroup: boolean
+  canCreateVariants: boolean
+  attributes: { name: string; numeric: boolean; values: string[] }[]
+  /** What a new product may carry. */
+  createFields: string[]
+}
+
+export interface ProductVariant {
+  itemCode: string
+  itemName: string
+  attributes: { attribute: string; value: string }[]
+  disabled: boolean
+}
+
+export interface ProductStock {
+  warehouse: string
+  quantity: number
+  reservedQuantity?: number
+  projectedQuantity?: number
+}
+
+export interface ProductValues {
+  itemCode: string
+  itemName: string
+  itemGroup: string
+  /** Empty for none. */
+  brand?: string
+  stockUom: string
+  description?: string
+  /** A variable product has variants; each of them is a product of its own. */
+  productType: 'single' | 'variable' | 'variant'
+  /** Of a variant: the product that it belongs to. */
+  variantOf?: string
+  variantAttributes: { attribute: string; values: string[] }[]
+  variants?: ProductVariant[]
+  imageUrl?: string
+  maintainStock: boolean
+  isSalesItem: boolean
+  isPurchaseItem: boolean
+  disabled: boolean
+  weightPerUnit: Amount
+  weightUom?: string
+  units: { uom: string; conversionFactor: Amount }[]
+  sellingPrice: Amount
+  buyingPrice: Amount
+  company: string
+  openingStock: { warehouse: string; quantity: Amount; valuationRate: Amount }[]
+  stock?: ProductStock[]
+}
+
+/** One product with what this account may read and write of it. Any value may be missing. */
+export interface ProductFormRecord extends Partial<ProductValues> {
+  itemCode: string
+  actions?: { canEdit?: boolean; canDelete?: boolean; canUploadImage?: boolean; canRemoveImage?: boolean }
+  readableFields?: string[]
+  writableFields?: string[]
+}
+
+export const mayCreateProducts = (options: ProductComposerOptions | null | undefined): boolean =>
+  options?.canCreate === true && REQUIRED_PRODUCT_CREATE_FIELDS.every(field => options.createFields?.includes(field))
+
+const hasArchivedStatus = ({ status }: RecordSummary) =>
+  ['inactive', 'disabled', 'archived'].includes((status ?? '').toLowerCase())
+
+/** An older server tells it by the status alone. */
+export const isArchived = (product: RecordSummary): boolean => product.archived ?? hasArchivedStatus(product)
+
+/** What a change would turn round; here the status counts in any case. */
+export const countsAsArchived = (product: RecordSummary): boolean =>
+  product.archived === true || hasArchivedStatus(product)
+
+const textOf = ({ metadata }: RecordSummary, name: string): string => {
+  const value = metadata?.[name]
+  return typeof value === 'string' ? value.trim() : ''
+}
+
+const numberOf = ({ metadata }: RecordSummary, name: string): number | null => {
+  const value = metadata?.[name] ?? ''
+  const number = value === '' ? Number.NaN : Number(value)
+  return Number.isFinite(number) ? number : null
+}
+
+export const skuOf = (product: RecordSummary): string => textOf(product, 'sku') || product.id
+
+export const priceOf = (product: RecordSummary, which: 'buyingPrice' | 'sellingPrice') => numberOf(product, which)
+
+export type StockState = 'untracked' | 'unknown' | 'out' | 'low' | 'available'
+
+/** How much of it is left, in a word and in the list's own words. */
+export const stockOf = (product: RecordSummary): { state: StockState; label: string } => {
+  const { quantity, status } = product
+  if (quantity == null) {
+    return numberOf(product, 'isStockItem') === 0
+      ? { state: 'untracked', label: 'Not tracked' }
+      : { state: 'unknown', label: 'Unavailable' }
+  }
+  const unit = textOf(product, 'stockUom')
+  const isLow = (status ?? '').toLowerCase() === 'low stock'
+  return {
+    state: quantity <= 0 ? 'out' : isLow ? 'low' : 'available',
+    label: unit ? `${unit} remaining` : 'Remaining stock',
+  }
+}
