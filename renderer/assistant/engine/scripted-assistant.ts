@@ -42,6 +42,38 @@ export const job = (id: number, more: Partial<VynAiJob> = {}): VynAiJob => ({
   ...more,
 })
 
+export const uuid = (at: number) => `00000000-0000-4000-8000-${String(at).padStart(12, '0')}`
+
+/** A piece of the reply to message 10 in chat 1, as it comes right now. */
+export const streamFrame = (
+  clock: ManualClock,
+  sequence: number,
+  kind: VynAiStreamEvent['kind'] = 'answer_delta',
+  text = kind === 'reset' || kind === 'end' ? '' : `${sequence}`,
+  more: Partial<VynAiStreamEvent> = {},
+): VynAiStreamEvent => {
+  const chat = more.chat_id ?? 1
+  return {
+    schema_version: 1,
+    type: 'stream',
+    chat_id: chat,
+    conversation_id: chat,
+    task_id: chat,
+    business_id: 1,
+    owner_user_id: 1,
+    owner_message_id: 10,
+    claimed_at: '2026-03-02T07:59:59Z',
+    anchor_version: 5,
+    stream_id: uuid(1),
+    sequence,
+    kind,
+    text,
+    occurred_at: clock.in(0),
+    expires_at: clock.in(10_000),
+    ...more,
+  }
+}
+
 interface ScriptedChat {
   id: number
   title: string

@@ -1,42 +1,15 @@
 import { expect, it } from 'vitest'
 import { ManualClock } from '../../../main/core/manual-clock.ts'
 import type { VynAiObservedActivity, VynAiStreamEvent } from '../../../shared/assistant/index.ts'
+import { streamFrame, uuid } from './scripted-assistant.ts'
 import { StreamBuffer, type StreamScope } from './stream-buffer.ts'
-
-const uuid = (at: number) => `00000000-0000-4000-8000-${String(at).padStart(12, '0')}`
 
 const start = () => {
   const clock = new ManualClock()
   const buffer = new StreamBuffer(() => clock.now())
   const scope: StreamScope = { chatId: 1, ownerMessageId: 10, admissionVersion: 5, working: true }
-  const claimed_at = clock.in(-1_000)
-  const frame = (
-    sequence: number,
-    kind: VynAiStreamEvent['kind'] = 'answer_delta',
-    text = kind === 'reset' || kind === 'end' ? '' : `${sequence}`,
-    more: Partial<VynAiStreamEvent> = {},
-  ): VynAiStreamEvent => {
-    const chat = more.chat_id ?? 1
-    return {
-      schema_version: 1,
-      type: 'stream',
-      chat_id: chat,
-      conversation_id: chat,
-      task_id: chat,
-      business_id: 1,
-      owner_user_id: 1,
-      owner_message_id: 10,
-      claimed_at,
-      anchor_version: 5,
-      stream_id: uuid(1),
-      sequence,
-      kind,
-      text,
-      occurred_at: clock.in(0),
-      expires_at: clock.in(10_000),
-      ...more,
-    }
-  }
+  const frame = (sequence: number, kind?: VynAiStreamEvent['kind'], text?: string, more?: Partial<VynAiStreamEvent>) =>
+    streamFrame(clock, sequence, kind, text, more)
   const accept = (...frames: VynAiStreamEvent[]) => {
     for (const one of frames) buffer.accept(one, scope)
     return buffer.preview?.answer
