@@ -1,6 +1,6 @@
 import { ArrowLeft, Expand, PanelRight, X } from 'lucide-react'
 import { type MouseEvent, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
-import { Badge, Button, IconButton, Skeleton, statusTone, tellCutText } from '../kit/index.ts'
+import { Badge, Button, PlainIconButton, Skeleton, statusTone, tellCutText } from '../kit/index.ts'
 import styles from './detail-frame.module.css'
 
 const DIALOGS = 'dialog, [role=dialog], [role=alertdialog]'
@@ -9,6 +9,13 @@ const FOCUSABLE =
 
 const focusableIn = (panel: HTMLElement) =>
   [...panel.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(one => one.tabIndex >= 0 && !one.closest('[inert]'))
+
+/** The page's own part of the document, or the layer that an element belongs to. */
+const partOf = (element: Element): Element => {
+  let part = element
+  while (part.parentElement && part.parentElement !== document.body) part = part.parentElement
+  return part
+}
 
 /** The drawer takes the focus, keeps it, and closes on Escape. What opens above it has its own keys. */
 const useDrawerKeys = (panel: RefObject<HTMLElement | null>, isDrawer: boolean, onClose: () => void) => {
@@ -24,11 +31,11 @@ const useDrawerKeys = (panel: RefObject<HTMLElement | null>, isDrawer: boolean, 
     if (!document.querySelector('[data-layer]:not([data-ending-style])')) toEdge(false)
 
     const press = (event: KeyboardEvent) => {
-      const target = event.target instanceof Element ? event.target : null
-      // A button that was disabled while it had the focus leaves it to the page.
-      const isLost = target === document.body
-      if (event.defaultPrevented || event.isComposing || !(isLost || frame.contains(target))) return
-      if (!isLost && target?.closest(DIALOGS) !== frame) return
+      const { target } = event
+      if (event.defaultPrevented || event.isComposing || !(target instanceof Element)) return
+      // On the covered page; a button that was disabled while it had the focus leaves it there too.
+      const isLost = target === document.body || (!frame.contains(target) && partOf(target) === partOf(frame))
+      if (!isLost && target.closest(DIALOGS) !== frame) return
       if (event.key === 'Escape') {
         event.preventDefault()
         event.stopPropagation()
@@ -138,7 +145,7 @@ export const DetailFrame = ({
                 Back to list
               </Button>
             ) : (
-              <IconButton label="Close details" icon={X} disabled={locked} onClick={close} />
+              <PlainIconButton label="Close details" icon={X} disabled={locked} onClick={close} />
             )}
           </nav>
         </header>

@@ -1,5 +1,5 @@
 import { ChevronRight, CircleAlert, Inbox, type LucideIcon, Search } from 'lucide-react'
-import type { CSSProperties, MouseEvent, ReactNode } from 'react'
+import { type CSSProperties, type MouseEvent, memo, type ReactNode } from 'react'
 import {
   Button,
   cells,
@@ -133,7 +133,7 @@ const Body = <Row extends Listed>({ title, label = title, table, records, texts 
           ))}
         </RecordListHead>
         <RecordRows rows={rows}>
-          {(row, place) => <Row key={row.id} row={row} place={place} table={table} />}
+          {(row, place) => <ListRow key={row.id} row={row} place={place} table={table} />}
         </RecordRows>
       </RecordListTable>
       <End records={records} texts={texts} />
@@ -145,7 +145,13 @@ const Body = <Row extends Listed>({ title, label = title, table, records, texts 
 const endsInArrow = ({ open, controls, columns }: RecordTable<never>, place: number) =>
   open !== undefined && !controls && place === columns.length - 1
 
-const Row = <Row,>({ row, place, table }: { row: Row; place: RowPlace; table: RecordTable<Row> }) => {
+interface RowProps<Row> {
+  row: Row
+  place: RowPlace
+  table: RecordTable<Row>
+}
+
+const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
   const { columns, open, controls = false, locked = false, quiet } = table
   const show = () => {
     if (open && !locked) navigate(open.path(row))
@@ -188,6 +194,13 @@ const Row = <Row,>({ row, place, table }: { row: Row; place: RowPlace; table: Re
     </RecordListRow>
   )
 }
+
+/** While the list is scrolled, only the rows that come into view are drawn. */
+const ListRow = memo(
+  DrawnRow,
+  (one, other) =>
+    one.row === other.row && one.table === other.table && one.place['data-index'] === other.place['data-index'],
+) as typeof DrawnRow
 
 const End = <Row extends Listed>({ records, texts }: Pick<RecordListFrameProps<Row>, 'records' | 'texts'>) => {
   const { next, nextProblem } = records

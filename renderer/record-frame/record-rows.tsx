@@ -4,12 +4,12 @@ import type { Listed } from './records-query.ts'
 
 const ROW_HEIGHT = 64
 /** Rows are drawn and given up by so many at a time. */
-const STEP = 8
+const STEP = 4
 
 export interface RowPlace {
   'data-index': number
   'aria-rowindex': number
-  style: { position: 'absolute'; top: number; height: number }
+  style: { position: 'absolute'; top: number; height: number; contain: 'strict' }
 }
 
 /** What takes the focus in a row: the row itself, or its first control. */
@@ -89,7 +89,8 @@ export const RecordRows = <Row extends Listed>({
           'data-index': index,
           // The headings are the first.
           'aria-rowindex': index + 2,
-          style: { position: 'absolute', top, height: ROW_HEIGHT },
+          // Nothing in a row moves anything outside it.
+          style: { position: 'absolute', top, height: ROW_HEIGHT, contain: 'strict' },
         })
       })}
     </div>

@@ -6,9 +6,9 @@ import {
   cells,
   FiguresBand,
   formatMoney,
-  IconButton,
   Money,
   Notice,
+  PlainIconButton,
   ReadNotice,
   type ReadProblem,
   RecordId,
@@ -81,7 +81,7 @@ export const InvoiceList = ({
         cell: one => (
           <span className={cells.actions}>
             {allowOutput && (
-              <IconButton
+              <PlainIconButton
                 label={`Download ${one.id}`}
                 icon={Download}
                 busy={running === one.id}
@@ -89,7 +89,7 @@ export const InvoiceList = ({
                 onClick={() => void download(one.id)}
               />
             )}
-            <IconButton
+            <PlainIconButton
               label={`View details for ${one.id}`}
               icon={EllipsisVertical}
               disabled={running !== null}

@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useState } from 'react'
+import { type ComponentType, type MemoExoticComponent, memo, useEffect, useState } from 'react'
 import { PageLoader } from '../kit/index.ts'
 
 /**
@@ -9,9 +9,11 @@ export const lazyPage = <Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   Loading: ComponentType = PageLoader,
 ): ComponentType<Props> & { preload(): Promise<void> } => {
-  let Page: ComponentType<Props> | undefined
+  // A record that opens over its list changes the path, but nothing that the list was given.
+  let Page: MemoExoticComponent<ComponentType<Props>> | undefined
   const preload = async () => {
-    Page ??= await load()
+    // biome-ignore lint/correctness/noComponentHookFactories: made once, like the page itself
+    Page ??= memo(await load())
   }
 
   const LazyPage = (props: Props) => {
