@@ -7,6 +7,7 @@ import { filesFigures } from './files.ts'
 import { gatewayPolicy } from './gateway-policy.ts'
 import { launchFigures } from './launch.ts'
 import { posLists } from './pos-lists.ts'
+import { recordFigures } from './records.ts'
 import { workspaceFigures } from './workspace.ts'
 
 const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
@@ -14,6 +15,7 @@ const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
   bridgeFigures,
   dashboardFigures,
   workspaceFigures,
+  recordFigures,
   gatewayPolicy,
   posLists,
   filesFigures,

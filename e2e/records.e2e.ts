@@ -1,0 +1,158 @@
+// The lists of invoices and payments and a record's details, against the books of the services.
+
+import type { Page } from 'puppeteer-core'
+import { beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
+import type { Payment, Purchase, Sale } from '../local-services/business/records.ts'
+import type { Services } from '../local-services/index.ts'
+import { daysFrom } from './dashboard-sums.ts'
+import { launch, serve, until } from './harness.ts'
+import { button, signedInAs, signIn } from './sign-in-page.ts'
+
+const today = new Date().toLocaleDateString('sv')
+const appears = { timeout: 15_000, interval: 50 }
+
+let business: BusinessWithBook
+let services: Services
+beforeAll(async () => {
+  services = await serve({
+    today,
+    createBusiness: options => {
+      business = createBusiness(options)
+      return business
+    },
+  })
+})
+beforeEach(() => services.switches.reset())
+
+const money = (minor: number, digits = 0) =>
+  `AED ${(minor / 100).toLocaleString('en-US', { minimumFractionDigits: 0, maximumFractionDigits: digits })}`
+const total = (list: readonly (Sale | Purchase)[], of: (one: Sale | Purchase) => number) =>
+  money(list.reduce((sum, one) => sum + of(one), 0))
+
+const figures = (page: Page) => page.$$eval('main dl > div', all => all.map(one => one.textContent))
+
+/** Scrolls through the list, which draws only what is in view, and gathers its rows in their order. */
+const rowsOf = async (page: Page, cellsOf: number[]): Promise<string[]> => {
+  const rows = new Map<number, string>()
+  await page.$eval('main', area => area.scrollTo(0, 0))
+  await until('the whole list', async () => {
+    const found = await page.$$eval(
+      'main [role=rowgroup] [role=row]',
+      (all, places) =>
+        all.map(row => [Number(row.ariaRowIndex), places.map(at => row.children[at]?.textContent).join(' ')] as const),
+      cellsOf,
+    )
+    for (const [index, text] of found) rows.set(index, text)
+    return page.$eval('main', area => {
+      const end = area.scrollTop + area.clientHeight >= area.scrollHeight - 1
+      area.scrollBy(0, 600)
+      return end && / loaded$|Page \d+ of/.test(area.textContent ?? '')
+    })
+  })
+  return [...rows].sort(([one], [other]) => one - other).map(([, text]) => text)
+}
+
+describe.each([
+  { name: 'a workspace', backend: 'erpnext', fullName: 'Ines Okafor', workspace: 'acme' },
+  { name: 'the POS', backend: 'vyn', fullName: 'Mara Lindqvist', workspace: undefined },
+])('at $name', ({ backend, fullName, workspace }) => {
+  const isPos = backend === 'vyn'
+  const idOf = (one: { id: number; key: string }) => (isPos ? String(one.id) : one.key)
+  const start = async () => {
+    const application = await launch({ services })
+    const username = fullName.split(' ')[0]?.toLowerCase() ?? ''
+    await signIn(application, { username, password: services.password, workspace })
+    await signedInAs(application, fullName)
+    return application
+  }
+  const from = daysFrom(today, -29)
+  const ofLastDays = <T extends Sale | Purchase | Payment>(list: readonly T[]) =>
+    list.filter(one => one.companyId === business.book.companies[0]?.id && one.date >= from && one.date <= today)
+
+  it('lists every invoice with totals that add up, by its payment', async () => {
+    const { page } = await start()
+    await button(page, 'Filters').click()
+    await button(page, 'Last 30 days').click()
+    await page.keyboard.press('Escape')
+    for (const [path, all] of [
+      ['/sales/invoices', ofLastDays(business.book.sales)],
+      ['/purchases/invoices', ofLastDays(business.book.purchases)],
+    ] as const) {
+      await page.evaluate(`location.hash = '${path}'`)
+      const booked = all.filter(one => !one.draft)
+      const open = (one: Sale | Purchase) => one.total - one.paid
+      const late = (one: Sale | Purchase) => one.dueDate < today
+      const expected = isPos
+        ? [total(booked, one => one.paid), total(booked, open), total(booked, one => one.total)]
+        : [
+            total(booked, one => one.paid),
+            total(booked, one => (late(one) ? 0 : open(one))),
+            total(booked, one => (late(one) ? open(one) : 0)),
+            total(booked, one => one.total),
+          ]
+      await expect
+        .poll(async () => (await figures(page)).map(text => text.match(/AED -?[\d,]+/)?.[0]), appears)
+        .toEqual(expected)
+
+      for (const [view, wanted] of [
+        ['Paid', booked.filter(one => one.paid >= one.total)],
+        ['All', all],
+      ] as const) {
+        await page.locator(`::-p-aria([name="${view}"][role="tab"])`).click()
+        await page.locator(`::-p-text(${wanted.length} permission-visible invoices)`).wait()
+        const rows = await rowsOf(page, [2, 3])
+        expect(rows.toSorted()).toEqual(wanted.map(one => `#${idOf(one)} ${money(one.total)}`).toSorted())
+      }
+    }
+  })
+
+  it('finds a payment, opens it beside the list and comes back to it', async () => {
+    const { page } = await start()
+    await page.evaluate(`location.hash = '/wallet'`)
+    await button(page, 'Last 30 days').click()
+    const payments = ofLastDays(business.book.payments)
+    await page.locator(`::-p-text(${payments.length} readable payment entries)`).wait()
+    await page.locator(`::-p-text(Page 1 of ${Math.ceil(payments.length / 20)})`).wait()
+    const payment = payments.find(one => one.reference !== '' && one.amount % 100 !== 0)
+    if (!payment) throw new Error('The books know no such payment')
+    await page.locator('::-p-aria(Search payment entries)').fill(payment.reference)
+    await page.locator('::-p-text(1 readable payment entries)').wait()
+    const row = page.locator(`::-p-aria(View payment entry ${idOf(payment)})`)
+    expect(await row.map(one => one.textContent).wait()).toContain(money(payment.amount, 2))
+    await row.click()
+    const panel = await page.locator('::-p-aria([name="Payment Entry details"][role="dialog"])').waitHandle()
+    expect(await panel.evaluate(one => one.textContent)).toContain(money(payment.amount, 2))
+    await page.keyboard.press('Escape')
+    await until('the list', () => page.url().endsWith('#/wallet'))
+    // With its search, and ready to go on from the same row.
+    await until('the row', () => row.map(one => one === document.activeElement).wait())
+  })
+
+  it('shows an invoice, saves its PDF and deletes a draft, which is gone everywhere', async () => {
+    const application = await start()
+    const { page } = application
+    const { book } = business
+    const sales = ofLastDays(book.sales)
+    const sale = sales.findLast(one => !one.draft)
+    if (!sale) throw new Error('The books are empty')
+    await page.evaluate(`location.hash = '/sales/${idOf(sale)}'`)
+    const panel = await page.locator('::-p-aria([name="Sales Invoice details"][role="dialog"])').waitHandle()
+    const lines = await panel.$$eval('tbody tr', all => all.map(one => one.lastElementChild?.textContent))
+    expect(lines).toHaveLength(sale.lines.length)
+    expect(await panel.evaluate(one => one.textContent)).toContain(`Grand total${money(sale.total, 2)}`)
+    await button(page, 'Save PDF').click()
+    await until('the save dialog', () => application.system.calls.saveFile.length > 0)
+
+    const draft = book.sales.find(one => one.draft && one.companyId === book.companies[0]?.id)
+    if (!draft) throw new Error('The books know no draft')
+    const id = idOf(draft)
+    await page.evaluate(`location.hash = '/sales/${id}'`)
+    await button(page, 'Delete invoice').click()
+    await page.locator('[role=alertdialog] ::-p-aria([name="Delete invoice"][role="button"])').click()
+    await until('the list', () => page.url().endsWith('#/sales/invoices'))
+    expect(book.sales).not.toContain(draft)
+    const reads = services.switches.requests().filter(({ path }) => path.endsWith(id))
+    expect(reads.at(-1)?.method).not.toBe('GET')
+  })
+})
