@@ -260,6 +260,7 @@ describe('the identity check in the browser', () => {
     expect(bound.session).toBe(created)
     expect(observed).toHaveBeenLastCalledWith(created, undefined)
     expect(said.slice(-2)).toEqual(['orvanta:session:updated', 'connect'])
+    expect(auth.calls.at(-1)).toBe('discard ada')
     await clock.pass(5 * MINUTE - 1)
     await submit()
     await byGoogle()

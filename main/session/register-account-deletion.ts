@@ -137,6 +137,8 @@ class AccountDeletion {
       throw new Error(`Choose the ${name} account already linked to this Vyn account. You have been signed out safely.`)
     }
     broker.publishRenewedSession(active, created)
+    // Nobody holds the earlier sign-in any more.
+    void broker.discard(active)
     this.confirmed.set(created, clock.now() + BROWSER_CONFIRMATION)
     return { reauthenticated: true, method }
   }

@@ -15,6 +15,7 @@ describe('a failure', () => {
     ['too late', new NoAnswerError('timeout'), 'Vyn AI is taking longer than expected.', true],
     ['out of reach', new NoAnswerError('unreachable'), 'Vyn AI could not be reached. Check your connection.', true],
     ['401', refused(401, { message: 'Go away' }), 'Vyn AI is reconnecting to your secure session.', true],
+    ['401 of a firewall', refused(401), 'Vyn AI could not complete this request.', false],
     ['403, wrong device', refused(403, { code: ' device_mismatch ' }), 'Vyn AI is reconnecting', true],
     ['403', refused(403, { code: 'no_plan', message: 'No manager here' }), 'No Vyn AI here', false, 'NO_PLAN'],
     ['403, silent', refused(403), 'Vyn AI is not available for this account.', false],
@@ -69,7 +70,7 @@ describe('a failure', () => {
   })
 
   it.each([
-    [refused(401), 'Vyn AI is reconnecting to your secure session.'],
+    [refused(401, {}), 'Vyn AI is reconnecting to your secure session.'],
     [refused(500, { code: 'VOICE_UNAVAILABLE' }), 'Live voice is not available right now. Please try again later.'],
     [refused(403, { message: 'No' }), 'Live voice is not permitted for this chat.'],
     [refused(500, { message: 'No' }), 'Live voice could not connect. Please try again.'],

@@ -43,8 +43,12 @@ export const unwrap = (body: unknown): unknown => {
   throw new VynAiUnavailableError(publicVynAiMessage(message) || COULD_NOT_COMPLETE, true)
 }
 
-const refusesProof = (status: number, code: string): boolean =>
-  status === 401 || (status === 403 && (code === 'SESSION_INVALID' || code === 'DEVICE_MISMATCH'))
+/** Only in the service's own words: a renewed proof that is refused again ends a Vyn POS session. */
+const refusesProof = ({ status, body }: RefusedAnswer): boolean => {
+  const error = envelopeError(body)
+  if (!error) return false
+  return status === 401 || (status === 403 && (error.code === 'SESSION_INVALID' || error.code === 'DEVICE_MISMATCH'))
+}
 
 /** The text has a match of each pattern, one after the other. */
 const hasInOrder = (text: string, ...patterns: RegExp[]): boolean => {
@@ -85,10 +89,11 @@ const rejection = (body: unknown): VynAiUnavailableError | null => {
   return reason === '' ? null : new VynAiUnavailableError(reason)
 }
 
-const refused = ({ status, body }: RefusedAnswer): VynAiUnavailableError => {
+const refused = (answer: RefusedAnswer): VynAiUnavailableError => {
+  const { status, body } = answer
   const { code = '', message = '' } = envelopeError(body) ?? {}
   const shown = publicVynAiMessage(message)
-  if (refusesProof(status, code)) return new VynAiSessionInvalidError()
+  if (refusesProof(answer)) return new VynAiSessionInvalidError()
   if (status === 403)
     return new VynAiUnavailableError(
       shown || 'Vyn AI is not available for this account.',
@@ -138,9 +143,9 @@ const liveVoiceRefusals: Record<number, string> = {
 /** For live conversations, which never show the service's own words. */
 export const friendlyLiveVoice = (failure: unknown): VynAiUnavailableError => {
   if (failure instanceof VynAiSessionInvalidError) return failure
+  if (failure instanceof RefusedAnswer && refusesProof(failure)) return new VynAiSessionInvalidError()
   const { status, body } = failure instanceof RefusedAnswer ? failure : { status: 0, body: undefined }
   const code = envelopeError(body)?.code ?? ''
-  if (refusesProof(status, code)) return new VynAiSessionInvalidError()
   return new VynAiUnavailableError(
     code === 'VOICE_UNAVAILABLE'
       ? 'Live voice is not available right now. Please try again later.'
