@@ -73,7 +73,7 @@ export interface VynAiPageProps {
   documentReview?: DocumentReviewTarget
   onCloseDocumentReview: () => void
 }
-export const VynAiPage = later<VynAiPageProps>('Vyn AI')
+export const VynAiPage = lazyPage<VynAiPageProps>(async () => (await import('../assistant/index.ts')).VynAiPage)
 export const CommunicationHistory = later<{ initialKind?: 'communications' | 'outbox' }>('Outbox')
 export const VynAiCustomizationsPage = later<NoProps>('Automations')
 export const VynAiConnectionsPage = later<NoProps>('Connections')

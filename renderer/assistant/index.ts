@@ -1,2 +1,2 @@
 // The assistant: its chat page, and what the page is made of.
-export { VynAiSystemNotice } from './system-notice.tsx'
+export { VynAiPage } from './chat-page.tsx'

@@ -1,8 +1,9 @@
 import { type IconButtonProps, PlainIconButton } from './button.tsx'
 import { Tooltip } from './tooltip.tsx'
 
-export const IconButton = (props: IconButtonProps) => (
-  <Tooltip text={props.label}>
+/** `tooltip` says more than the name, or why the button is off. */
+export const IconButton = ({ tooltip, ...props }: IconButtonProps & { tooltip?: string }) => (
+  <Tooltip text={tooltip ?? props.label}>
     <PlainIconButton title={undefined} {...props} />
   </Tooltip>
 )

@@ -1,6 +1,7 @@
 import {
   ATTACHMENT_ID,
   MAX_MESSAGE_ATTACHMENTS,
+  MAX_MESSAGE_LENGTH,
   normalizeVynAiReference,
   VYN_AI_MAX_REFERENCES,
   VYN_AI_PERMISSION_MODES,
@@ -16,7 +17,6 @@ import { chatId, fail, isAbsent, positiveProjectId } from './input.ts'
 import { retryableFailure } from './retryable-failure.ts'
 import type { AssistantRequestServices } from './session.ts'
 
-const LONGEST_BODY = 8_000
 const LONGEST_TITLE = 180
 const CLIENT_TOKEN = /^[A-Za-z0-9_.-]{16,120}$/
 const VYN_AI_SEND_AUTO_RETRY_DELAYS_MS = [2_000, 6_000]
@@ -37,7 +37,7 @@ const readAttachments = (value: unknown): string[] => {
 const readMessage = (value: unknown) => {
   const input = fields(value)
   const body = typeof input.body === 'string' ? input.body.trim() : ''
-  if (body.length > LONGEST_BODY) return fail('That message is too long. Vyn AI takes up to 8,000 characters.')
+  if (body.length > MAX_MESSAGE_LENGTH) return fail('That message is too long. Vyn AI takes up to 8,000 characters.')
   const attachmentIds = readAttachments(input.attachmentIds)
   if (body === '' && attachmentIds.length === 0) return fail('Type something or attach a file to ask Vyn AI.')
   const { clientToken, title } = input

@@ -96,6 +96,8 @@ export interface PageState {
   showSuperseded: boolean
   /** The message that has just been copied. */
   copiedMessage: number | null
+  /** The file that is being saved, by its id. */
+  downloadingAttachment: string | null
 }
 
 export type ConversationState = EngineState & PageState
@@ -133,4 +135,5 @@ export const emptyConversation = (now: number): ConversationState => ({
   blockedDetailsOpen: new Set(),
   showSuperseded: false,
   copiedMessage: null,
+  downloadingAttachment: null,
 })

@@ -23,7 +23,7 @@ export type { ChatActivity, ConversationState, PageState, ReplyPreview } from '.
 export { currentOwnerMessage } from './current-turn.ts'
 export { systemNoticeActions, systemNoticeBody } from './notices.ts'
 export type { ConversationPage } from './outside.ts'
-export { appendMentionText, mentionText, referenceKey, withReference } from './references.ts'
+export { appendMentionText, mentionText, referenceKey, removeMentionText, withReference } from './references.ts'
 export type { Turn } from './turn.ts'
 export type { TurnSignal } from './turn-signal.ts'
 export { fillTurnText, TURN_TEXTS, type TurnAction } from './turn-texts.ts'

@@ -22,3 +22,12 @@ export const appendMentionText = (draft: string, { kind, name }: VynAiReference)
   const before = draft.trimEnd()
   return `${before}${before && ' '}${mention} `
 }
+
+/** Takes the reference's first mention out of the draft, with one space after it. */
+export const removeMentionText = (draft: string, { kind, name }: VynAiReference): string => {
+  const mention = mentionText(kind, name)
+  const start = draft.indexOf(mention)
+  if (start === -1) return draft
+  const rest = draft.slice(start + mention.length)
+  return draft.slice(0, start) + (rest.startsWith(' ') ? rest.slice(1) : rest)
+}

@@ -1,0 +1,77 @@
+import { File } from 'lucide-react'
+import type { RefObject } from 'react'
+import type { VynAiReference } from '../../../shared/assistant/index.ts'
+import { fileSize, Notice } from '../../kit/index.ts'
+import { Chip, ChipList, ReferenceChips } from '../chips.tsx'
+import { referenceKey, removeMentionText, useConversation, useConversationState } from '../engine/index.ts'
+import styles from './composer.module.css'
+import { AttachButton, MentionButton, SendButton } from './composer-tools.tsx'
+import { MessageField } from './message-field.tsx'
+import { TurnGuidance } from './turn-guidance.tsx'
+
+/** Where the next message is written, with all that goes along with it. */
+export const Composer = ({ field }: { field: RefObject<HTMLTextAreaElement | null> }) => (
+  <section aria-label="Your message" className={styles.zone}>
+    <PageNotice />
+    <WhatGoesAlong />
+    <div className={styles.box}>
+      <MessageField field={field} />
+      <div className={styles.tools}>
+        <MentionButton field={field} />
+        <AttachButton />
+        <span className={styles.actions}>
+          <SendButton field={field} />
+        </span>
+      </div>
+    </div>
+    <TurnGuidance />
+  </section>
+)
+
+/** What went wrong last, wherever on the page. */
+const PageNotice = () => {
+  const { change } = useConversation()
+  const error = useConversationState(state => state.error)
+  return (
+    error && (
+      <Notice tone="danger" dismissLabel="Dismiss notice" onDismiss={() => change({ error: '' })}>
+        {error}
+      </Notice>
+    )
+  )
+}
+
+const WhatGoesAlong = () => {
+  const { get, change } = useConversation()
+  const references = useConversationState(state => state.references)
+  const attachments = useConversationState(state => state.pendingAttachments)
+  const removeReference = (reference: VynAiReference) =>
+    change({
+      references: references.filter(held => referenceKey(held) !== referenceKey(reference)),
+      draft: removeMentionText(get().draft, reference),
+    })
+  return (
+    <>
+      {references.length > 0 && (
+        <ReferenceChips
+          label="Files and folders referenced in this message"
+          references={references}
+          onRemove={removeReference}
+        />
+      )}
+      {attachments.length > 0 && (
+        <ChipList label="Files ready to send">
+          {attachments.map(({ id, name, size }) => (
+            <Chip
+              key={id}
+              icon={File}
+              name={name}
+              detail={fileSize(size)}
+              onRemove={() => change({ pendingAttachments: attachments.filter(file => file.id !== id) })}
+            />
+          ))}
+        </ChipList>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,66 @@
+import { type KeyboardEvent, type RefObject, useId, useLayoutEffect } from 'react'
+import { MAX_MESSAGE_ATTACHMENTS, MAX_MESSAGE_LENGTH } from '../../../shared/assistant/index.ts'
+import { useFilesAccess } from '../../shell/index.ts'
+import quiet from '../../styles/quiet.module.css'
+import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
+import { useBusinessName } from '../page/account-words.ts'
+import { useAwaitingAnswer } from '../page/waiting.ts'
+import styles from './composer.module.css'
+
+const usePlaceholder = (): string => {
+  const business = useBusinessName()
+  const isOpening = useConversationState(state => state.chatLoading)
+  const sending = useTurn(turn => turn.sending)
+  const working = useTurn(turn => turn.working)
+  const awaitingAnswer = useAwaitingAnswer()
+  if (isOpening) return 'Opening conversation…'
+  if (sending) return 'Sending your message…'
+  if (working) return 'Draft your next question while Vyn AI works…'
+  return awaitingAnswer ? 'Type your answer, or choose an option above…' : `Ask about ${business}…`
+}
+
+export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement | null> }) => {
+  const { change, send } = useConversation()
+  const draft = useConversationState(state => state.draft)
+  const pendingCaret = useConversationState(state => state.pendingCaret)
+  const isLoading = useConversationState(state => state.settingsLoading)
+  const working = useTurn(turn => turn.working)
+  const canRefer = useFilesAccess().enabled
+  const keys = useId()
+  const placeholder = usePlaceholder()
+
+  useLayoutEffect(() => {
+    if (pendingCaret === null) return
+    field.current?.focus()
+    field.current?.setSelectionRange(pendingCaret, pendingCaret)
+    change({ pendingCaret: null })
+  }, [pendingCaret, field, change])
+
+  const press = (event: KeyboardEvent) => {
+    // While a character is being composed, Enter belongs to it.
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    void send()
+  }
+  return (
+    <>
+      <textarea
+        ref={field}
+        rows={1}
+        aria-label="Message Vyn AI"
+        aria-describedby={keys}
+        placeholder={placeholder}
+        maxLength={MAX_MESSAGE_LENGTH}
+        disabled={isLoading}
+        value={draft}
+        className={styles.message}
+        onChange={({ target }) => change({ draft: target.value })}
+        onKeyDown={press}
+      />
+      <p id={keys} className={quiet.quiet}>
+        {`Enter to ${working ? 'queue' : 'send'} · Shift+Enter for a new line · up to ${MAX_MESSAGE_ATTACHMENTS} files`}
+        {canRefer && ' · type @ to reference a file or @@ a folder'}
+      </p>
+    </>
+  )
+}

@@ -1,0 +1,54 @@
+import { useMemo } from 'react'
+import { Button, classes } from '../../kit/index.ts'
+import quiet from '../../styles/quiet.module.css'
+import { TURN_TEXTS, useConversation, useConversationState, useTurn } from '../engine/index.ts'
+import { chatStatusLabel } from './page-words.ts'
+import styles from './turn-status.module.css'
+import { useAwaitingAnswer } from './waiting.ts'
+
+/** How the open chat's turn stands, in the header. Without a turn there is nothing to say. */
+export const TurnStatus = () => {
+  const busy = useTurn(turn => turn.busy)
+  const { state, pill } = useTurn(turn => turn.signal)
+  const isLoading = useConversationState(({ chatLoading }) => chatLoading)
+  const awaitingAnswer = useAwaitingAnswer()
+  if (busy) return <RunningTurn />
+  if (!isLoading && ['blocked', 'blocked_without_reply', 'not_started'].includes(state))
+    return <Pill tone="red">{pill}</Pill>
+  return awaitingAnswer && <Pill tone="amber">{chatStatusLabel('waiting')}</Pill>
+}
+
+const Pill = ({ tone, children }: { tone: 'amber' | 'red'; children: string }) => (
+  <span role="status" className={classes(styles.status, styles[tone])}>
+    <i />
+    {children}
+  </span>
+)
+
+const RunningTurn = () => {
+  const { checkStatus, sendAgain } = useConversation()
+  const { state, pill, severity, actions } = useTurn(turn => turn.signal)
+  const canSendAgain = useTurn(turn => turn.lastOwnerBody !== '')
+  // Its clock runs on screen only: each second of it would be read out.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told anew when the state is another one
+  const announced = useMemo(() => pill.replace(/ · \d+:\d\d/, ''), [state])
+  return (
+    <>
+      <span role="status" className={quiet.quiet}>{`Vyn AI: ${announced || 'idle'}`}</span>
+      <span className={classes(styles.status, styles.live, styles[severity])} aria-hidden="true">
+        <i />
+        {pill}
+      </span>
+      {actions.includes('check_status') && (
+        <Button variant="text" onClick={() => checkStatus()}>
+          {TURN_TEXTS.actions.check_status}
+        </Button>
+      )}
+      {actions.includes('send_again') && (
+        <Button variant="text" disabled={!canSendAgain} onClick={() => void sendAgain()}>
+          {TURN_TEXTS.actions.send_again}
+        </Button>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,73 @@
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+
+/** Within this distance the reader counts as being at the end. */
+const NEAR = 72
+
+export interface TranscriptEnd {
+  scroller: RefObject<HTMLDivElement | null>
+  /** The reader is elsewhere and may want to come back. */
+  showJump: boolean
+  onScroll: () => void
+  /** The transcript has changed: its end stays in view, unless the reader is elsewhere. */
+  follow: (how?: { instant: boolean }) => void
+  /** From now on the end stays in view; `instant` says how the next change gets there. */
+  showEnd: (how?: { instant: boolean }) => void
+  jumpToLatest: () => void
+}
+
+const movesLittle = () => window.matchMedia?.('(prefers-reduced-motion: reduce)').matches
+
+/** Keeps the newest message in view for as long as the reader stays there. */
+export const useTranscriptEnd = (): TranscriptEnd => {
+  const scroller = useRef<HTMLDivElement>(null)
+  const reader = useRef({ isAtEnd: true, isInstant: false, top: 0 })
+  const [showJump, setShowJump] = useState(false)
+
+  const scroll = useCallback((instant: boolean) => {
+    const area = scroller.current
+    area?.scrollTo?.({ top: area.scrollHeight, behavior: instant || movesLittle() ? 'instant' : 'smooth' })
+  }, [])
+
+  const actions = useMemo(() => {
+    const showEnd: TranscriptEnd['showEnd'] = how => {
+      Object.assign(reader.current, { isAtEnd: true }, how && { isInstant: how.instant })
+      setShowJump(false)
+    }
+    return {
+      showEnd,
+      follow: ({ instant } = { instant: false }) => {
+        const { isAtEnd, isInstant } = reader.current
+        setShowJump(!isAtEnd)
+        if (!isAtEnd) return
+        scroll(instant || isInstant)
+        reader.current.isInstant = false
+      },
+      onScroll: () => {
+        const area = scroller.current
+        if (!area) return
+        const { isAtEnd, top } = reader.current
+        const isNear = area.scrollHeight - area.scrollTop - area.clientHeight <= NEAR
+        // On the way down nobody leaves the end: it has only moved on meanwhile.
+        reader.current.isAtEnd = isNear || (isAtEnd && area.scrollTop >= top)
+        reader.current.top = area.scrollTop
+        setShowJump(!reader.current.isAtEnd)
+      },
+      jumpToLatest: () => {
+        showEnd()
+        scroll(false)
+      },
+    } satisfies Partial<TranscriptEnd>
+  }, [scroll])
+
+  // The composer below has grown, or the window has changed.
+  useEffect(() => {
+    if (!scroller.current || !window.ResizeObserver) return
+    const observer = new ResizeObserver(() => {
+      if (reader.current.isAtEnd) scroll(true)
+    })
+    observer.observe(scroller.current)
+    return () => observer.disconnect()
+  }, [scroll])
+
+  return { scroller, showJump, ...actions }
+}

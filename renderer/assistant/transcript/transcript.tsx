@@ -1,0 +1,173 @@
+import { ArrowDown, History } from 'lucide-react'
+import { Fragment, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import type { VynAiMessage } from '../../../shared/assistant/index.ts'
+import { Button, Spinner, useNextPageSentinel } from '../../kit/index.ts'
+import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
+import { VynAiSystemNotice } from '../system-notice.tsx'
+import { dividerLabel, startOfDay } from './message-times.ts'
+import { OwnerRow } from './owner-row.tsx'
+import { ReplyInProgress } from './reply-in-progress.tsx'
+import { ReplyRow } from './reply-row.tsx'
+import { RowAction } from './row-action.tsx'
+import styles from './transcript.module.css'
+import type { TranscriptEnd } from './transcript-end.ts'
+import { type TranscriptRow, transcriptRows } from './transcript-rows.ts'
+import { VynAiWelcome } from './welcome.tsx'
+
+/** Rows that are drawn at once. Earlier ones follow as the reader comes near them. */
+const ROWS_AT_ONCE = 40
+
+/** The open conversation, newest message last. */
+export const Transcript = ({ end }: { end: TranscriptEnd }) => {
+  const chatId = useConversationState(state => state.chatId)
+  const isEmpty = useConversationState(state => state.messages.length === 0)
+  const isLoading = useConversationState(state => state.chatLoading)
+  return (
+    <div className={styles.frame}>
+      <div
+        ref={end.scroller}
+        role="log"
+        aria-label="Vyn AI conversation"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
+        tabIndex={0}
+        className={styles.scroller}
+        onScroll={end.onScroll}
+      >
+        <div className={styles.content}>
+          {!isEmpty && <Rows key={chatId} end={end} />}
+          {isEmpty && !isLoading && <VynAiWelcome />}
+          {isEmpty && isLoading && (
+            <p role="status" className={styles.opening}>
+              <Spinner />
+              Opening conversation…
+            </p>
+          )}
+        </div>
+      </div>
+      {end.showJump && (
+        <Button size="small" icon={ArrowDown} className={styles.jump} onClick={end.jumpToLatest}>
+          Jump to latest
+        </Button>
+      )}
+    </div>
+  )
+}
+
+/** The first row that is drawn, and what draws more of them above it. */
+const useEarlierRows = (count: number, { scroller }: TranscriptEnd) => {
+  const [held, setHeld] = useState(Math.max(0, count - ROWS_AT_ONCE))
+  const start = Math.min(held, Math.max(0, count - ROWS_AT_ONCE))
+  const fromEnd = useRef<number | null>(null)
+
+  const sentinel = useNextPageSentinel({
+    hasNextPage: start > 0,
+    isFetchingNextPage: false,
+    fetchNextPage: () => {
+      const area = scroller.current
+      fromEnd.current = area && area.scrollTop < 1 ? area.scrollHeight : null
+      setHeld(Math.max(0, start - ROWS_AT_ONCE))
+    },
+  })
+
+  // At the very top the browser wouldn't keep what is read in its place.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only more rows move it
+  useLayoutEffect(() => {
+    if (scroller.current && fromEnd.current !== null)
+      scroller.current.scrollTop = scroller.current.scrollHeight - fromEnd.current
+    fromEnd.current = null
+  }, [start])
+  return { start, sentinel }
+}
+
+const Rows = ({ end }: { end: TranscriptEnd }) => {
+  const messages = useConversationState(state => state.messages)
+  const showSuperseded = useConversationState(state => state.showSuperseded)
+  const today = useConversationState(state => startOfDay(state.now))
+  const working = useTurn(turn => turn.working)
+  const { rows, superseded, toggleAt } = useMemo(
+    () => transcriptRows(messages, showSuperseded),
+    [messages, showSuperseded],
+  )
+  const { start, sentinel } = useEarlierRows(rows.length, end)
+
+  const { follow } = end
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever changes the end is followed
+  useLayoutEffect(() => follow(), [messages, working, follow])
+
+  return (
+    <>
+      {start > 0 && <div ref={sentinel} />}
+      {rows.slice(start).map((row, place) => (
+        <Fragment key={row.message.id}>
+          {superseded > 0 && toggleAt === start + place && <SupersededToggle count={superseded} />}
+          {row.startsGroup && <TimeDivider createdAt={row.message.created_at} today={today} />}
+          <Row row={row} />
+        </Fragment>
+      ))}
+      <MissingOutcome />
+      {superseded > 0 && toggleAt === null && <SupersededToggle count={superseded} />}
+      <ReplyInProgress onGrowth={() => follow({ instant: true })} />
+    </>
+  )
+}
+
+const Row = ({ row: { message, repeatsResult } }: { row: TranscriptRow }) => {
+  if (message.role === 'owner') return <OwnerRow message={message} />
+  if (message.role === 'system') return <Notice message={message} />
+  return <ReplyRow message={message} repeatsResult={repeatsResult} />
+}
+
+const Notice = ({ message }: { message: VynAiMessage }) => {
+  const { systemNoticeAction } = useConversation()
+  const isOpening = useConversationState(state => state.chatLoading || state.settingsLoading)
+  const disabled = useTurn(turn => turn.busy) || isOpening
+  return <VynAiSystemNotice message={message} disabled={disabled} onAction={systemNoticeAction} />
+}
+
+const TimeDivider = ({ createdAt, today }: { createdAt: string | null; today: number }) => {
+  const label = dividerLabel(createdAt, today)
+  return (
+    <div role="separator" aria-label={label} className={styles.divider}>
+      {label}
+    </div>
+  )
+}
+
+const SupersededToggle = ({ count }: { count: number }) => {
+  const { change } = useConversation()
+  const shown = useConversationState(state => state.showSuperseded)
+  const many = count > 1 ? ` (${count} messages)` : ''
+  return (
+    <RowAction
+      icon={History}
+      aria-pressed={shown}
+      className={styles.toggle}
+      onClick={() => change({ showSuperseded: !shown })}
+    >
+      {shown ? 'Hide previous attempt' : `Show previous attempt${many}`}
+    </RowAction>
+  )
+}
+
+/** The turn has failed and left no message that says so. */
+const MissingOutcome = () => {
+  const isLoading = useConversationState(state => state.chatLoading)
+  const isMissing = useTurn(
+    ({ signal, busy, ownerMessage }) =>
+      signal.state === 'blocked_without_reply' && !busy && ownerMessage !== null && ownerMessage.id > 0,
+  )
+  const body = useTurn(turn => turn.signal.meta)
+  if (isLoading || !isMissing) return null
+  return (
+    <Notice
+      message={{
+        id: -2,
+        role: 'system',
+        body,
+        requires_owner_action: true,
+        created_at: null,
+        recovery: { code: 'missing_terminal_message', occurred_at: null },
+      }}
+    />
+  )
+}
