@@ -55,7 +55,9 @@ export const ContactComposer = lazyPage<{
 export const ProductListPage = lazyPage<ProductListProps>(
   async () => (await import('../records/index.ts')).ProductListPage,
 )
-export const ProductComposer = later<{ productId?: string }>('Product')
+export const ProductComposer = lazyPage<{ productId?: string }>(
+  async () => (await import('../records/index.ts')).ProductComposer,
+)
 export const ExpenseListPage = later<{ allowDraftActions: boolean }>('Expenses')
 export const ExpenseComposer = later<{ expenseId?: string }>('Expense')
 export const ProjectListPage = later<NoProps>('Projects')

@@ -52,11 +52,14 @@ export const ComposerColumns = ({ busy, side, children }: { busy: boolean; side:
 export const ComposerSection = ({
   title,
   text,
+  end,
   className,
   children,
 }: {
   title: string
   text?: string
+  /** Stands at the right of the title. */
+  end?: ReactNode
   className?: string
   children: ReactNode
 }) => {
@@ -64,8 +67,11 @@ export const ComposerSection = ({
   return (
     <section className={classes(styles.section, className)} aria-labelledby={heading}>
       <header>
-        <h3 id={heading}>{title}</h3>
-        {text && <p>{text}</p>}
+        <div>
+          <h3 id={heading}>{title}</h3>
+          {text && <p>{text}</p>}
+        </div>
+        {end}
       </header>
       {children}
     </section>

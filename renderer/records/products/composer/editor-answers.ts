@@ -1,0 +1,82 @@
+// What the product editor rests on: the options, and of a stored product its record and its form.
+
+import { type UseQueryResult, useQuery } from '@tanstack/react-query'
+import { useState } from 'react'
+import { isRefusal } from '../../../kit/index.ts'
+import { readAgain, recordDetailQuery, useReadSinceOpened } from '../../../record-frame/index.ts'
+import { productFormQuery, productOptionsQuery } from '../product-queries.ts'
+import { mayCreateProducts } from '../product-record.ts'
+
+/**
+ * What was read since the editor opened. It stays while a renewed session reads everything anew; whether it also
+ * outlives a `failure`, the caller decides.
+ */
+const useAnswer = <Data>(query: UseQueryResult<Data>, outlives: (failure: Error) => boolean): Data | undefined => {
+  const { since } = useReadSinceOpened(query)
+  const [last, setLast] = useState<Data>()
+  const answer = since ? query.data : query.error && !outlives(query.error) ? undefined : last
+  if (answer !== last) setLast(answer)
+  return answer
+}
+
+export interface Failure {
+  message: string
+  retry: () => void
+}
+
+const failureOf = ({ error, isFetching, refetch }: UseQueryResult): Failure | null =>
+  error && !isFetching ? { message: error.message, retry: () => void refetch() } : null
+
+export const useEditorAnswers = (productId: string | undefined) => {
+  const isNew = productId === undefined
+  const id = productId ?? ''
+  const readingOptions = useQuery({ ...productOptionsQuery, refetchOnMount: 'always' })
+  const options = useAnswer(readingOptions, failure => !isRefusal(failure))
+  const readingRecord = useQuery({
+    ...recordDetailQuery({ domain: 'inventory', id }),
+    enabled: !isNew,
+    staleTime: 0,
+    refetchOnMount: 'always',
+  })
+  const record = useAnswer(readingRecord, () => false)
+  const isSame = record?.id === id
+  const readingForm = useQuery({
+    ...productFormQuery(id),
+    enabled: !isNew && options !== undefined && isSame,
+    refetchOnMount: 'always',
+  })
+  const stored = useAnswer(readingForm, () => false)
+
+  /** What may be written at this moment, read past the cache one after the other; fails when it is nothing. */
+  const readPermitted = async (): Promise<readonly string[]> => {
+    const nowOptions = await readAgain(readingOptions)
+    if (!nowOptions) throw new Error('Product permissions could not be checked.')
+    if (isNew) {
+      if (!mayCreateProducts(nowOptions)) throw new Error('Create permission is no longer available.')
+      return nowOptions.createFields
+    }
+    if ((await readAgain(readingRecord))?.id !== id) throw new Error('This product is no longer available.')
+    const now = await readAgain(readingForm)
+    if (now?.itemCode !== id || now.actions?.canEdit !== true) {
+      throw new Error('Edit permission is no longer available.')
+    }
+    return now.writableFields ?? []
+  }
+
+  const waitsForRecord = !isNew && (!record || (isSame && !stored))
+  const optionsFailure = failureOf(readingOptions)
+  return {
+    options,
+    /** The product as it was last read; none when the server answers with another one. */
+    stored: isSame ? stored : undefined,
+    /** There is nothing to write on yet. */
+    failure:
+      (!options && optionsFailure) ||
+      (isNew ? null : (failureOf(readingRecord) ?? (isSame ? failureOf(readingForm) : null))),
+    loading: !options || waitsForRecord,
+    /** The options are there, but couldn't be read anew. */
+    optionsAreOld: options !== undefined && optionsFailure !== null,
+    readOptions: () => readAgain(readingOptions),
+    readPermitted,
+  }
+}

@@ -1,0 +1,96 @@
+import { Plus } from 'lucide-react'
+import { useState } from 'react'
+import { Button, IconButton, Notice, TextField, useOneRun } from '../../../kit/index.ts'
+import { releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../../../shell/index.ts'
+import type { ProductComposerOptions } from '../product-record.ts'
+import styles from './product-composer.module.css'
+
+const kinds = {
+  category: {
+    endpoint: 'create_product_category',
+    capability: 'inventoryProductCategoryCreate',
+    permission: 'canCreateItemGroup',
+  },
+  brand: { endpoint: 'create_product_brand', capability: 'inventoryProductBrandCreate', permission: 'canCreateBrand' },
+} as const
+
+/** Makes a category or a brand that the lists don't have yet. */
+export const useNameCreation = (
+  kind: keyof typeof kinds,
+  {
+    offered,
+    options,
+    readOptions,
+    onCreated,
+  }: {
+    /** The product's own field may be written. */
+    offered: boolean
+    options: ProductComposerOptions
+    readOptions: () => Promise<ProductComposerOptions | undefined>
+    onCreated: (name: string) => void
+  },
+) => {
+  const { endpoint, capability, permission } = kinds[kind]
+  const backend = useAppStore(state => state.session?.backend)
+  const isReleased = releaseCapabilitiesForBackend(backend)[capability]
+  const [open, setOpen] = useState(false)
+  const [name, setName] = useState('')
+  const { running, failure, forget, run } = useOneRun(`This ${kind} could not be created`)
+  const wanted = name.trim()
+  const Kind = kind === 'brand' ? 'Brand' : 'Category'
+
+  const create = () => {
+    if (wanted === '') return
+    void run(async () => {
+      if (!isReleased) throw new Error(`${Kind} creation is unavailable for this backend.`)
+      if ((await readOptions())?.[permission] !== true) {
+        throw new Error(`${Kind} creation permission is no longer available.`)
+      }
+      const created = await writeBusiness<{ name: string }>(endpoint, { name: wanted })
+      onCreated(created.name)
+      setName('')
+      setOpen(false)
+    })
+  }
+  return {
+    /** Stands beside the field. */
+    button: isReleased && offered && options[permission] === true && (
+      <IconButton
+        kind="bordered"
+        className={styles.create}
+        label={`Create ${kind}`}
+        icon={Plus}
+        aria-expanded={open}
+        disabled={running}
+        onClick={() => {
+          setOpen(!open)
+          forget()
+        }}
+      />
+    ),
+    /** Opens below it. */
+    row: open && (
+      <form
+        className={styles.creation}
+        onSubmit={event => {
+          event.preventDefault()
+          create()
+        }}
+      >
+        <TextField
+          autoFocus
+          label={`New ${kind} name`}
+          quietLabel
+          placeholder={`${Kind} name`}
+          maxLength={140}
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+        <Button type="submit" loading={running} disabled={wanted === ''}>
+          Add {kind}
+        </Button>
+        {failure && <Notice tone="danger">{failure}</Notice>}
+      </form>
+    ),
+  }
+}

@@ -1,0 +1,138 @@
+import { expect, it } from 'vitest'
+import type { ProductComposerOptions } from '../product-record.ts'
+import {
+  blockedReason,
+  changeField,
+  chooseImage,
+  combinationCount,
+  dropImage,
+  newProduct,
+  type ProductDraft,
+  type ProductField,
+  type ProductFormState,
+  savePayload,
+  storedProduct,
+} from './product-form.ts'
+
+const options = {
+  itemGroups: ['Cups', 'Pans'],
+  uoms: ['Box', 'Nos'],
+  companies: [{ name: 'North', currency: 'AED' }],
+} as ProductComposerOptions
+const complete = { itemCode: 'MUG', itemName: 'Mug' }
+const draft = (fields: Partial<ProductFormState> = {}, changed: ProductField[] = []): ProductDraft => ({
+  form: { ...newProduct(options), ...complete, ...fields },
+  changed: new Set(changed),
+})
+const everything = [
+  'itemCode itemName itemGroup brand stockUom description productType variantAttributes imageUpload removeImage',
+  'maintainStock units sellingPrice buyingPrice company openingStock',
+].flatMap(names => names.split(' '))
+const attribute = (name: string, count: number) => ({
+  attribute: name,
+  values: Array.from({ length: count }, (_, at) => `${at}`),
+})
+const unit = (uom: string, conversionFactor: number | '') => ({ clientKey: uom, uom, conversionFactor })
+
+it('fills in what is most likely', () => {
+  expect(newProduct(options)).toMatchObject({ itemGroup: 'Cups', stockUom: 'Nos', company: 'North' })
+  expect(newProduct({ ...options, itemGroups: [], uoms: ['Box'], companies: [] })).toMatchObject({
+    itemGroup: '',
+    stockUom: 'Box',
+    company: '',
+  })
+  const stored = { itemCode: 'A', brand: null as unknown as undefined, units: [{ uom: 'Box', conversionFactor: 6 }] }
+  const form = storedProduct({ ...stored, actions: { canEdit: true }, readableFields: [] }, options)
+  expect(form).toMatchObject({ itemCode: 'A', company: 'North', units: [{ uom: 'Box', conversionFactor: 6 }] })
+  expect(form.units[0]?.clientKey).toBeTruthy()
+  expect(Object.keys(form)).not.toContain('brand')
+})
+
+const variations = 'Choose at least one value for every variation, and keep the combinations under 100.'
+const opening = 'Every opening-stock location needs both a quantity and a unit cost above zero.'
+const units = 'Every additional unit needs its own unit and a conversion above zero.'
+it.each<[string, Partial<ProductFormState>, string]>([
+  ['no SKU', { itemCode: ' ', itemName: '' }, 'Enter a SKU to continue.'],
+  ['no category', { itemGroup: '', stockUom: '' }, 'Choose a category to continue.'],
+  ['no attribute', { productType: 'variable' }, variations],
+  ['no value', { productType: 'variable', variantAttributes: [attribute('a', 3), attribute('b', 0)] }, variations],
+  ['100 variants', { productType: 'variable', variantAttributes: [attribute('a', 10), attribute('b', 10)] }, ''],
+  ['101 variants', { productType: 'variable', variantAttributes: [attribute('a', 101)] }, variations],
+  ['attributes of a single product', { variantAttributes: [attribute('a', 0)] }, ''],
+  ['stock without a cost', { openingStock: [{ warehouse: 'W', quantity: 3, valuationRate: '' }] }, opening],
+  ['stock that is nothing', { openingStock: [{ warehouse: 'W', quantity: 0, valuationRate: 2 }] }, opening],
+  ['emptied stock', { openingStock: [{ warehouse: 'W', quantity: '', valuationRate: '' }] }, ''],
+  ['the base unit twice', { units: [unit('Nos', 2)] }, units],
+  ['a unit twice', { units: [unit('Box', 2), unit('Box', 3)] }, units],
+  ['a unit without a name', { units: [unit('', 2)] }, units],
+  ['a unit without a conversion', { units: [unit('Box', '')] }, units],
+  ['a free product', { sellingPrice: 0 }, ''],
+  ['a price below 0', { buyingPrice: -1 }, 'Prices cannot be negative.'],
+  [
+    'the hidden price of a variable product',
+    { productType: 'variable', buyingPrice: -1, variantAttributes: [attribute('a', 1)] },
+    '',
+  ],
+  ['an endless weight', { weightPerUnit: Number.POSITIVE_INFINITY }, 'Weight cannot be negative.'],
+])('judges a new product with %s', (_name, fields, reason) => {
+  expect(blockedReason(draft(fields), true)).toBe(reason)
+})
+
+it('counts an attribute without values as one', () => {
+  const count = (...variantAttributes: ProductFormState['variantAttributes']) =>
+    combinationCount(draft({ variantAttributes }).form)
+  expect([count(), count(attribute('a', 0)), count(attribute('a', 3), attribute('b', 4))]).toEqual([0, 1, 12])
+})
+
+it('empties the opening stock when it no longer fits, and only then', () => {
+  const openingStock = [{ warehouse: 'W', quantity: 3, valuationRate: 2 }]
+  const left = <Field extends ProductField>(field: Field, value: ProductFormState[Field]) =>
+    changeField(draft({ openingStock }), field, value).form.openingStock.length
+  expect([
+    left('company', 'North'),
+    left('company', 'South'),
+    left('maintainStock', true),
+    left('maintainStock', false),
+    left('productType', 'single'),
+    left('productType', 'variable'),
+  ]).toEqual([1, 0, 1, 0, 1, 0])
+})
+
+it('sends of a new product what it needs and what was entered', () => {
+  const sent = (one: ProductDraft) => savePayload(one, { isNew: true, permitted: everything })
+  const base = { ...complete, itemGroup: 'Cups', stockUom: 'Nos' }
+  const variantAttributes = [attribute('a', 1)]
+  // Switched to "Variable" and back.
+  expect(sent(draft({ units: [], variantAttributes }, ['units', 'variantAttributes']))).toEqual(base)
+  const openingStock = [
+    { warehouse: 'W', quantity: 3, valuationRate: 2.5 },
+    { warehouse: 'V', quantity: '' as const, valuationRate: '' as const },
+  ]
+  expect(sent(draft({ openingStock }, ['openingStock']))).toEqual({
+    ...base,
+    company: 'North',
+    openingStock: openingStock.slice(0, 1),
+  })
+  const variable = draft({ productType: 'variable', variantAttributes, sellingPrice: 5 }, [
+    'productType',
+    'variantAttributes',
+    'sellingPrice',
+  ])
+  expect(sent(variable)).toEqual({ ...base, productType: 'variable', variantAttributes })
+})
+
+it('sends of a stored product what was changed and may still be', () => {
+  const changed = draft({ units: [], brand: '', description: 'New' }, ['units', 'brand', 'description'])
+  expect(savePayload(changed, { isNew: false, permitted: ['units', 'brand', 'itemName'] })).toEqual({
+    brand: '',
+    units: [],
+  })
+})
+
+it('sends the picture that was chosen last, or that there is to be none', () => {
+  const image = { name: 'a.png', mimeType: 'image/png', dataBase64: 'AA==' }
+  const sent = (one: ProductDraft) => savePayload(one, { isNew: false, permitted: everything })
+  const removed = dropImage(chooseImage(draft(), image))
+  expect(sent(removed)).toEqual({ removeImage: true })
+  expect(sent(chooseImage(removed, image))).toEqual({ imageUpload: image })
+})

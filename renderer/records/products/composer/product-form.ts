@@ -1,0 +1,264 @@
+// What is written of a product: how it begins, what each change brings along, what it still lacks, and what of it is
+// sent. The server decides field by field what may be seen and written, anew with every answer.
+
+import type { ProductMediaSelection } from '../../../../shared/chosen-files.ts'
+import { compact } from '../../../../shared/plain-checks.ts'
+import {
+  type Amount,
+  mayCreateProducts,
+  type ProductComposerOptions,
+  type ProductFormRecord,
+  type ProductValues,
+  REQUIRED_PRODUCT_CREATE_FIELDS as requiredCreateFields,
+} from '../product-record.ts'
+
+export interface UnitRow {
+  /** Names the row on screen. */
+  clientKey: string
+  uom: string
+  conversionFactor: Amount
+}
+
+export interface ProductFormState extends Omit<ProductValues, 'units'> {
+  imageUpload?: ProductMediaSelection
+  /** The stored picture is to go. */
+  removeImage?: boolean
+  units: UnitRow[]
+}
+
+/** What a save may carry, in the order in which it is sent. */
+const productEditableFields = [
+  'itemCode',
+  'itemName',
+  'itemGroup',
+  'brand',
+  'stockUom',
+  'description',
+  'productType',
+  'variantAttributes',
+  'imageUpload',
+  'removeImage',
+  'maintainStock',
+  'isSalesItem',
+  'isPurchaseItem',
+  'disabled',
+  'weightPerUnit',
+  'weightUom',
+  'units',
+  'sellingPrice',
+  'buyingPrice',
+  'company',
+  'openingStock',
+] as const
+export type ProductField = (typeof productEditableFields)[number]
+
+/** The form with the fields that the user has changed; what was filled in for them is not among these. */
+export interface ProductDraft {
+  form: ProductFormState
+  changed: ReadonlySet<ProductField>
+}
+
+// ---- What may be seen and written ----------------------------------------------------------------------------------
+
+export interface EditorRights {
+  isNew: boolean
+  /** Whether the product may be written at all. */
+  write: boolean
+  sees: (field: keyof ProductFormState) => boolean
+  may: (field: ProductField) => boolean
+  canUploadImage: boolean
+  canRemoveImage: boolean
+}
+
+/** `stored`: the product as it was last read, when it is not a new one. */
+export const editorRights = (
+  productId: string | undefined,
+  options: ProductComposerOptions,
+  stored: ProductFormRecord | undefined,
+): EditorRights => {
+  const isNew = productId === undefined
+  const { actions } = stored ?? {}
+  const readable = (isNew ? options.createFields : stored?.readableFields) ?? []
+  const writable = (isNew ? options.createFields : stored?.writableFields) ?? []
+  const write = isNew
+    ? mayCreateProducts(options)
+    : stored?.itemCode === productId && actions?.canEdit === true && writable.length > 0
+  return {
+    isNew,
+    write,
+    sees: field => readable.includes(field),
+    may: field => write && writable.includes(field),
+    canUploadImage: isNew || actions?.canUploadImage === true,
+    canRemoveImage: isNew || actions?.canRemoveImage === true,
+  }
+}
+
+// ---- How it begins -------------------------------------------------------------------------------------------------
+
+const emptyForm: ProductFormState = {
+  itemCode: '',
+  itemName: '',
+  itemGroup: '',
+  stockUom: '',
+  productType: 'single',
+  variantAttributes: [],
+  maintainStock: true,
+  isSalesItem: true,
+  isPurchaseItem: true,
+  disabled: false,
+  weightPerUnit: '',
+  units: [],
+  sellingPrice: '',
+  buyingPrice: '',
+  company: '',
+  openingStock: [],
+}
+
+export const newProduct = ({ itemGroups, uoms, companies }: ProductComposerOptions): ProductFormState => ({
+  ...emptyForm,
+  itemGroup: itemGroups[0] ?? '',
+  stockUom: uoms.includes('Nos') ? 'Nos' : (uoms[0] ?? ''),
+  company: companies[0]?.name ?? '',
+})
+
+export const storedProduct = (
+  { actions: _, readableFields: _readable, writableFields: _writable, ...stored }: ProductFormRecord,
+  { companies }: ProductComposerOptions,
+): ProductFormState => {
+  // A field that the server leaves empty is as good as one that it leaves out.
+  const values = Object.fromEntries(Object.entries(stored).filter(([, value]) => value !== null))
+  const form: ProductFormState = { ...emptyForm, ...values }
+  return {
+    ...form,
+    units: form.units.map(unit => ({ ...unit, clientKey: unit.clientKey ?? crypto.randomUUID() })),
+    company: form.company || (companies[0]?.name ?? ''),
+  }
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+const emptiesOpeningStock = (before: ProductFormState, after: ProductFormState, field: ProductField): boolean =>
+  (field === 'company' && before.company !== after.company) ||
+  (field === 'maintainStock' && !after.maintainStock) ||
+  (field === 'productType' && after.productType !== 'single')
+
+export const changeField = <Field extends ProductField>(
+  { form, changed }: ProductDraft,
+  field: Field,
+  value: ProductFormState[Field],
+): ProductDraft => {
+  const next = { ...form, [field]: value }
+  return {
+    form: emptiesOpeningStock(form, next, field) ? { ...next, openingStock: [] } : next,
+    changed: new Set(changed).add(field),
+  }
+}
+
+export const chooseImage = ({ form, changed }: ProductDraft, imageUpload: ProductMediaSelection): ProductDraft => {
+  const fields = new Set(changed).add('imageUpload')
+  fields.delete('removeImage')
+  return { form: { ...form, imageUpload, removeImage: false }, changed: fields }
+}
+
+export const dropImage = ({ form, changed }: ProductDraft): ProductDraft => ({
+  form: { ...form, imageUpload: undefined, removeImage: true },
+  changed: new Set(changed).add('removeImage'),
+})
+
+/** A number field's text. */
+export const amountFrom = (text: string): Amount => (text === '' ? '' : Number(text))
+
+// ---- What it lacks -------------------------------------------------------------------------------------------------
+
+const MOST_VARIANTS = 100
+
+const isAboveZero = (value: Amount): boolean => value !== '' && Number.isFinite(value) && value > 0
+const isNotNegative = (value: Amount): boolean => value === '' || (Number.isFinite(value) && value >= 0)
+
+/** How many variants the chosen attributes make. */
+export const combinationCount = ({ variantAttributes }: ProductFormState): number =>
+  variantAttributes.length === 0
+    ? 0
+    : variantAttributes.reduce((product, { values }) => product * Math.max(1, values.length), 1)
+
+export const areVariationsValid = (form: ProductFormState): boolean =>
+  form.productType !== 'variable' ||
+  (form.variantAttributes.length > 0 &&
+    form.variantAttributes.every(({ values }) => values.length > 0) &&
+    combinationCount(form) <= MOST_VARIANTS)
+
+const isOpeningStockValid = ({ openingStock }: ProductFormState): boolean =>
+  openingStock.every(
+    ({ quantity, valuationRate }) =>
+      (quantity === '' && valuationRate === '') || (isAboveZero(quantity) && isAboveZero(valuationRate)),
+  )
+
+const areUnitsValid = ({ units, stockUom }: ProductFormState): boolean => {
+  const taken = new Set(['', stockUom])
+  return units.every(({ uom, conversionFactor }) => {
+    const isNamed = !taken.has(uom)
+    taken.add(uom)
+    return isNamed && isAboveZero(conversionFactor)
+  })
+}
+
+const arePricesValid = ({ productType, sellingPrice, buyingPrice }: ProductFormState): boolean =>
+  productType === 'variable' || (isNotNegative(sellingPrice) && isNotNegative(buyingPrice))
+
+/** The first thing that keeps the product from being saved, in words; empty when nothing does. */
+export const blockedReason = ({ form, changed }: ProductDraft, isNew: boolean): string => {
+  if (isNew && form.itemCode.trim() === '') return 'Enter a SKU to continue.'
+  if (form.itemName.trim() === '') return 'Enter a product name to continue.'
+  if (form.itemGroup === '') return 'Choose a category to continue.'
+  if (form.stockUom === '') return 'Choose a unit to continue.'
+  if (!areVariationsValid(form)) {
+    return 'Choose at least one value for every variation, and keep the combinations under 100.'
+  }
+  if (!isOpeningStockValid(form)) {
+    return 'Every opening-stock location needs both a quantity and a unit cost above zero.'
+  }
+  if (!areUnitsValid(form)) return 'Every additional unit needs its own unit and a conversion above zero.'
+  if (!arePricesValid(form)) return 'Prices cannot be negative.'
+  if (!isNotNegative(form.weightPerUnit)) return 'Weight cannot be negative.'
+  return isNew || changed.size > 0 ? '' : 'Change something before saving.'
+}
+
+// ---- What is sent --------------------------------------------------------------------------------------------------
+
+/** The locations that the product begins with stock in. */
+export const openingRows = ({ openingStock }: ProductFormState) =>
+  openingStock.filter(({ quantity }) => isAboveZero(quantity))
+
+export type ProductSavePayload = Partial<Record<ProductField, unknown>>
+
+/** Of a stored product only what was changed; of all only what is `permitted` now. */
+export const savePayload = (
+  { form, changed }: ProductDraft,
+  { isNew, permitted }: { isNew: boolean; permitted: readonly string[] },
+): ProductSavePayload => {
+  const isVariable = form.productType === 'variable'
+  const opening = openingRows(form)
+  const isIncluded = (field: ProductField) =>
+    changed.has(field) ||
+    (isNew && (requiredCreateFields.some(one => one === field) || (field === 'company' && opening.length > 0)))
+  const values: ProductSavePayload = {
+    ...form,
+    variantAttributes: isVariable ? form.variantAttributes : undefined,
+    sellingPrice: isVariable ? undefined : form.sellingPrice,
+    buyingPrice: isVariable ? undefined : form.buyingPrice,
+    removeImage: form.removeImage || undefined,
+    units: form.units
+      .filter(({ uom, conversionFactor }) => uom !== '' && isAboveZero(conversionFactor))
+      .map(({ uom, conversionFactor }) => ({ uom, conversionFactor })),
+    openingStock: opening,
+  }
+  const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
+  return compact(
+    Object.fromEntries(
+      productEditableFields
+        .filter(field => permitted.includes(field) && isIncluded(field))
+        .filter(field => !isNew || !isEmptyList(values[field]))
+        .map(field => [field, values[field]]),
+    ),
+  )
+}
