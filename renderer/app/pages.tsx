@@ -15,18 +15,32 @@ const later =
 
 type NoProps = Record<never, never>
 
+export const ReadOnlyRecordDetail = lazyPage<RecordDetailProps>(
+  async () => (await import('../record-detail/index.ts')).ReadOnlyRecordDetail,
+  () => null,
+)
+
+/** From a list people go on to a record: its panel is loaded beside the list, which doesn't wait for it. */
+const listPage = <Props extends object>(load: () => Promise<ComponentType<Props>>) =>
+  lazyPage<Props>(async () => {
+    const page = load()
+    // If that fails, opening a record tries again and says why.
+    void Promise.allSettled([ReadOnlyRecordDetail.preload()])
+    return page
+  })
+
 export const DashboardPage = lazyPage<NoProps>(async () => (await import('../dashboard/index.ts')).DashboardPage)
-export const ActivityPage = lazyPage<NoProps>(async () => (await import('../dashboard/index.ts')).ActivityPage)
-export const CompanyListPage = lazyPage<NoProps>(async () => (await import('../records/index.ts')).CompanyListPage)
+export const ActivityPage = listPage<NoProps>(async () => (await import('../dashboard/index.ts')).ActivityPage)
+export const CompanyListPage = listPage<NoProps>(async () => (await import('../records/index.ts')).CompanyListPage)
 
 // Sales documents
-export const SalesInvoicesPage = lazyPage<{ canCreate: boolean; allowOutput: boolean }>(
+export const SalesInvoicesPage = listPage<{ canCreate: boolean; allowOutput: boolean }>(
   async () => (await import('../sales/index.ts')).SalesInvoicesPage,
 )
-export const PurchaseInvoicesPage = lazyPage<{ allowOutput: boolean }>(
+export const PurchaseInvoicesPage = listPage<{ allowOutput: boolean }>(
   async () => (await import('../sales/index.ts')).PurchaseInvoicesPage,
 )
-export const WalletListPage = lazyPage<NoProps>(async () => (await import('../sales/index.ts')).WalletListPage)
+export const WalletListPage = listPage<NoProps>(async () => (await import('../sales/index.ts')).WalletListPage)
 export const ProductsSoldReportPage = lazyPage<NoProps>(
   async () => (await import('../reports/index.ts')).ProductsSoldReportPage,
 )
@@ -37,12 +51,8 @@ export const SalesInvoiceComposer = lazyPage<{ invoiceId?: string; initialCustom
   async () => (await import('../invoices/index.ts')).SalesInvoiceComposer,
 )
 
-export const ReadOnlyRecordDetail = lazyPage<RecordDetailProps>(
-  async () => (await import('../record-detail/index.ts')).ReadOnlyRecordDetail,
-)
-
 // Business records and files
-export const ContactListPage = lazyPage<ContactListProps>(
+export const ContactListPage = listPage<ContactListProps>(
   async () => (await import('../records/index.ts')).ContactListPage,
 )
 export const ContactComposer = lazyPage<{
@@ -52,7 +62,7 @@ export const ContactComposer = lazyPage<{
   canEdit: boolean
 }>(async () => (await import('../records/index.ts')).ContactComposer)
 
-export const ProductListPage = lazyPage<ProductListProps>(
+export const ProductListPage = listPage<ProductListProps>(
   async () => (await import('../records/index.ts')).ProductListPage,
 )
 export const ProductComposer = lazyPage<{ productId?: string }>(
