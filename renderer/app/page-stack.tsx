@@ -30,8 +30,9 @@ export const PageStack = ({
           className={styles.below}
           inert={covered}
           aria-hidden={covered || undefined}
-          onFocus={({ target }) => {
-            focused.current = target
+          onFocus={({ target, currentTarget }) => {
+            // Not what a layer of the page holds: that is gone with the layer.
+            if (currentTarget.contains(target)) focused.current = target
           }}
         >
           {below}

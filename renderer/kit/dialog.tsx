@@ -6,7 +6,7 @@ import { Button } from './button.tsx'
 import { classes } from './classes.ts'
 import styles from './dialog.module.css'
 import { IconButton } from './icon-button.tsx'
-import { closesFront } from './layers.ts'
+import { closesFront, layerBelow } from './layers.ts'
 import { Notice } from './notice.tsx'
 
 interface Layer {
@@ -106,6 +106,16 @@ export const ConfirmDialog = ({
 }) => {
   const confirmButton = useRef<HTMLButtonElement>(null)
   const { popup, wayOut, onOpenChange } = useLayer({ open, busy, onClose })
+  const confirmed = useRef(false)
+  useEffect(() => {
+    if (open) confirmed.current = false
+  }, [open])
+  // What was confirmed often disables the button that asked: then the layer which holds it has the focus.
+  const finalFocus = () => (confirmed.current && layerBelow(popup.ref.current)) || true
+  const answer = () => {
+    confirmed.current = true
+    onConfirm()
+  }
   return (
     <AlertDialog.Root open={open} onOpenChange={onOpenChange}>
       <AlertDialog.Portal>
@@ -114,7 +124,12 @@ export const ConfirmDialog = ({
           className={styles.backdrop}
           onClick={() => closesBeside && !busy && onClose()}
         />
-        <AlertDialog.Popup {...popup} className={styles.dialog} initialFocus={danger ? wayOut : confirmButton}>
+        <AlertDialog.Popup
+          {...popup}
+          className={styles.dialog}
+          initialFocus={danger ? wayOut : confirmButton}
+          finalFocus={finalFocus}
+        >
           <AlertDialog.Title className={classes(styles.title, styles.question)}>{title}</AlertDialog.Title>
           <AlertDialog.Description className={styles.consequence}>{children}</AlertDialog.Description>
           {error && (
@@ -126,7 +141,7 @@ export const ConfirmDialog = ({
             <Button ref={wayOut} onClick={onClose} disabled={busy}>
               Cancel
             </Button>
-            <Button ref={confirmButton} variant={danger ? 'danger' : 'primary'} onClick={onConfirm} loading={busy}>
+            <Button ref={confirmButton} variant={danger ? 'danger' : 'primary'} onClick={answer} loading={busy}>
               {confirm}
             </Button>
           </footer>

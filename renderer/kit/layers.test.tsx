@@ -67,3 +67,50 @@ it('takes the focus back after an attempt that failed', async () => {
   rerender(question(false))
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Cancel' }))
 })
+
+/** What is confirmed here takes away the button that asked. */
+const Record = () => {
+  const [asking, setAsking] = useState(false)
+  const [gone, setGone] = useState(false)
+  return (
+    <Dialog open title="Record" onClose={() => {}}>
+      {!gone && (
+        <button type="button" onClick={() => setAsking(true)}>
+          Remove
+        </button>
+      )}
+      <ConfirmDialog
+        open={asking}
+        title="Remove?"
+        confirm="Yes"
+        closesBeside
+        onClose={() => setAsking(false)}
+        onConfirm={() => {
+          setAsking(false)
+          setGone(true)
+        }}
+      >
+        It will be gone.
+      </ConfirmDialog>
+    </Dialog>
+  )
+}
+
+it('closes a question beside it without its layer, which keeps the focus after a yes', async () => {
+  const user = userEvent.setup()
+  render(
+    <>
+      <button type="button">Behind</button>
+      <Record />
+    </>,
+  )
+  const remove = screen.getByText('Remove')
+  await user.click(remove)
+  await screen.findByRole('alertdialog')
+  await user.click([...document.querySelectorAll('[class*=backdrop]')].at(-1) as Element)
+  await waitFor(() => expect(document.activeElement).toBe(remove))
+  expect(screen.queryByRole('alertdialog')).toBeNull()
+  await user.click(remove)
+  await user.click(await screen.findByRole('button', { name: 'Yes' }))
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Close' })))
+})

@@ -2,12 +2,17 @@
 // beside it. The page itself holds them in the order of their opening.
 
 const taken = new WeakSet<Event>()
+const layers = () => [...document.querySelectorAll<HTMLElement>('[data-layer]:not([data-ending-style])')]
 
 /** Whether a layer may close on this event, which then closes no other. */
 export const closesFront = (layer: Element | null, event: Event): boolean => {
-  const layers = [...document.querySelectorAll('[data-layer]:not([data-ending-style])')]
-  const front = layers.at(-1)
+  const front = layers().at(-1)
   if (taken.has(event) || (front && front !== layer)) return false
   taken.add(event)
   return true
 }
+
+export const layerBelow = (layer: Element | null): HTMLElement | undefined =>
+  layers()
+    .filter(one => one !== layer)
+    .at(-1)

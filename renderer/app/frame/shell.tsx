@@ -134,7 +134,8 @@ const useScrolling = (path: string) => {
 
 const PageArea = ({ path, children }: { path: string; children: ReactNode }) => {
   const scrolling = useScrolling(path)
-  const heading = pageHeading(path)
+  // A list doesn't move when a record opens over it.
+  const heading = pageHeading(pageBehind(path))
 
   return (
     <main {...scrolling} className={styles.page} data-fills={isAssistantPath(path) || undefined}>
