@@ -31,6 +31,11 @@ export const ComposerToolbar = ({
   </header>
 )
 
+/** What stands in the way of saving, below the toolbar. Takes no room while there is nothing. */
+export const ComposerNotices = ({ children }: { children: ReactNode }) => (
+  <div className={styles.notices}>{children}</div>
+)
+
 /** `busy` lets nothing be changed while the record is on its way to the server. */
 export const ComposerColumns = ({ busy, side, children }: { busy: boolean; side: ReactNode; children: ReactNode }) => {
   useLayoutEffect(() => {

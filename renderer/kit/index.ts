@@ -10,7 +10,7 @@
 export { Badge, type Tone } from './badge.tsx'
 export { Button, type ButtonProps, LinkButton, PlainIconButton } from './button.tsx'
 export { classes } from './classes.ts'
-export { ComposerColumns, ComposerSection, ComposerToolbar } from './composer.tsx'
+export { ComposerColumns, ComposerNotices, ComposerSection, ComposerToolbar } from './composer.tsx'
 export { type CsvCell, createCsv } from './csv.ts'
 export { tellCutText } from './cut-text.ts'
 export { DateField } from './date-field.tsx'

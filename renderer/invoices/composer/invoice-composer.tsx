@@ -3,6 +3,7 @@ import { useDeferredValue, useMemo, useState } from 'react'
 import {
   Button,
   ComposerColumns,
+  ComposerNotices,
   ComposerSection,
   ComposerToolbar,
   ErrorState,
@@ -31,7 +32,6 @@ import {
 } from './composer-queries.ts'
 import { CustomerCard } from './customer-card.tsx'
 import { addItem, areLinesValid, draftTotals } from './draft-lines.ts'
-import styles from './invoice-composer.module.css'
 import {
   cleared,
   invoiceOfDraft,
@@ -192,7 +192,7 @@ export const SalesInvoiceComposer = ({
           {saveLabel}
         </Button>
       </ComposerToolbar>
-      <div className={styles.notices}>
+      <ComposerNotices>
         {saving.failure && (
           <Notice tone="danger" dismissLabel="Dismiss error" onDismiss={saving.forget}>
             {saving.failure}
@@ -212,7 +212,7 @@ export const SalesInvoiceComposer = ({
         {isNew && options?.canCreate === false && (
           <Notice tone="danger">You do not have permission to create Sales Invoice drafts for this company.</Notice>
         )}
-      </div>
+      </ComposerNotices>
       <ComposerColumns
         busy={saving.running}
         side={

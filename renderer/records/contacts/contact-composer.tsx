@@ -5,6 +5,7 @@ import type { ContactKind } from '../../../shared/contact-access.ts'
 import {
   Button,
   ComposerColumns,
+  ComposerNotices,
   ComposerToolbar,
   ErrorState,
   Notice,
@@ -16,7 +17,6 @@ import {
 } from '../../kit/index.ts'
 import { navigate, pathSegment, useSaveShortcut, withShortcutHint } from '../../shell/index.ts'
 import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
-import styles from './contact-composer.module.css'
 import { backRoute, type ContactField, contactRights, emptyForm, isAddressValid, savePayload } from './contact-form.ts'
 import { ContactPreview } from './contact-preview.tsx'
 import { contactFormQuery, contactOptionsQuery, saveContact, useContactSaved } from './contact-queries.ts'
@@ -122,7 +122,7 @@ export const ContactComposer = ({
           {label}
         </Button>
       </ComposerToolbar>
-      <div className={styles.notices}>
+      <ComposerNotices>
         {saving.failure && <Notice tone="danger">{saving.failure}</Notice>}
         {!addressValid && (
           <Notice tone="danger">
@@ -130,7 +130,7 @@ export const ContactComposer = ({
           </Notice>
         )}
         <ReadNotice problem={contact.problem ?? choices.problem} />
-      </div>
+      </ComposerNotices>
       <ComposerColumns busy={saving.running} side={<ContactPreview form={form} />}>
         <IdentityCard {...cards} />
         <CommunicationCard {...cards} />
