@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest'
-import type { VynAiReference } from '../../../shared/assistant/index.ts'
-import { applyMention, detectMention, removeMentionText } from './mention-text.ts'
+import { applyMention, detectMention } from './mention-text.ts'
 
 it.each([
   ['@', { kind: 'file', text: '', start: 0, end: 1 }],
@@ -18,11 +17,8 @@ it.each([
   expect(detectMention(`${draft}|rest`, draft.length)).toEqual(mention)
 })
 
-it('writes the name in the place of the search, and takes it out again', () => {
+it('writes the name in the place of the search', () => {
   const query = { kind: 'file', text: 'pr', start: 4, end: 7 } as const
   const { draft, caret } = applyMention('See @pr, please', query, { fileName: 'Prices.xlsx' })
   expect([draft, caret]).toEqual(['See @Prices.xlsx , please', 17])
-  const reference: VynAiReference = { kind: 'file', source: 'enterprise', id: 'f1', path: 'x', name: 'Prices.xlsx' }
-  expect(removeMentionText(draft, reference)).toBe('See , please')
-  expect(removeMentionText('See', reference)).toBe('See')
 })

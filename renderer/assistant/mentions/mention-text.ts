@@ -35,12 +35,3 @@ export const applyMention = (
   const written = `${draft.slice(0, start)}${mentionText(kind, fileName)} `
   return { draft: written + draft.slice(end), caret: written.length }
 }
-
-/** Takes out the first mention with the blank behind it. */
-export const removeMentionText = (draft: string, { kind, name }: VynAiReference): string => {
-  const mention = mentionText(kind, name)
-  const start = draft.indexOf(mention)
-  if (start === -1) return draft
-  const end = start + mention.length
-  return draft.slice(0, start) + draft.slice(draft[end] === ' ' ? end + 1 : end)
-}
