@@ -5,6 +5,7 @@ import { type BusinessWithBook, createBusiness } from '../local-services/busines
 import type { Services } from '../local-services/index.ts'
 import { dashboardFigures, daysFrom, type Period } from './dashboard-sums.ts'
 import { type Application, launch, serve, until } from './harness.ts'
+import { rowsOf } from './list-rows.ts'
 import { button, signedInAs, signIn } from './sign-in-page.ts'
 
 const today = new Date().toLocaleDateString('sv')
@@ -144,21 +145,9 @@ it('asks the owner of several businesses for one of them, then lists what happen
     ...book.payments.map(one => ({ ...one, total: one.amount })),
   ]
     .filter(one => one.companyId === company?.id && one.date >= from && one.date <= today)
-    .map(one => `${one.key} AED ${(one.total / 100).toLocaleString('en-US', { maximumFractionDigits: 0 })}`)
-  const rows = () =>
-    page.$$eval('main button[role=row]', all =>
-      all.map(
-        row => `${row.querySelector('[role=cell]:nth-child(2) small')?.textContent} ${row.lastChild?.textContent}`,
-      ),
-    )
+    .map(one => `${one.date}${one.key} AED ${(one.total / 100).toLocaleString('en-US', { maximumFractionDigits: 0 })}`)
   await shows(application, `${entries.length} permission-visible transactions`)
-  expect(await rows()).toHaveLength(20)
-  await until('the last page', async () => {
-    await page.$eval('main', area => area.scrollTo(0, area.scrollHeight))
-    return (await rows()).length === entries.length
-  })
-  await shows(application, `All ${entries.length} transactions loaded`)
-  expect((await rows()).sort()).toEqual(entries.sort())
+  expect((await rowsOf(page, [1, 3])).sort()).toEqual(entries.sort())
   const pages = Array.from({ length: Math.ceil(entries.length / 20) }, (_, place) => String(place + 1))
   expect(asked('dashboard_activity').map(({ query }) => query.page)).toEqual(pages)
 

@@ -7,6 +7,7 @@ import type { Payment, Purchase, Sale } from '../local-services/business/records
 import type { Services } from '../local-services/index.ts'
 import { daysFrom } from './dashboard-sums.ts'
 import { launch, serve, until } from './harness.ts'
+import { rowsOf } from './list-rows.ts'
 import { button, signedInAs, signIn } from './sign-in-page.ts'
 
 const today = new Date().toLocaleDateString('sv')
@@ -31,27 +32,6 @@ const total = (list: readonly (Sale | Purchase)[], of: (one: Sale | Purchase) =>
   money(list.reduce((sum, one) => sum + of(one), 0))
 
 const figures = (page: Page) => page.$$eval('main dl > div', all => all.map(one => one.textContent))
-
-/** Scrolls through the list, which draws only what is in view, and gathers its rows in their order. */
-const rowsOf = async (page: Page, cellsOf: number[]): Promise<string[]> => {
-  const rows = new Map<number, string>()
-  await page.$eval('main', area => area.scrollTo(0, 0))
-  await until('the whole list', async () => {
-    const found = await page.$$eval(
-      'main [role=rowgroup] [role=row]',
-      (all, places) =>
-        all.map(row => [Number(row.ariaRowIndex), places.map(at => row.children[at]?.textContent).join(' ')] as const),
-      cellsOf,
-    )
-    for (const [index, text] of found) rows.set(index, text)
-    return page.$eval('main', area => {
-      const end = area.scrollTop + area.clientHeight >= area.scrollHeight - 1
-      area.scrollBy(0, 600)
-      return end && / loaded$|Page \d+ of/.test(area.textContent ?? '')
-    })
-  })
-  return [...rows].sort(([one], [other]) => one - other).map(([, text]) => text)
-}
 
 describe.each([
   { name: 'a workspace', backend: 'erpnext', fullName: 'Ines Okafor', workspace: 'acme' },

@@ -60,9 +60,12 @@ const start = () => {
   )
   return queryClient
 }
-/** As many rows as transactions, besides the headings. */
+/** As many rows as transactions, besides the headings; only those in view are drawn. */
 const listed = (count: number) =>
-  vi.waitFor(() => expect(document.querySelectorAll('button[role=row]')).toHaveLength(count))
+  vi.waitFor(() => {
+    const rows = document.querySelector('[role=table]')?.getAttribute('aria-rowcount')
+    expect(Number(rows ?? 1) - 1).toBe(count)
+  })
 
 it('loads page after page until all are there, and opens what is clicked', async () => {
   start()

@@ -1,4 +1,4 @@
-import { ChevronRight, Inbox } from 'lucide-react'
+import { useMemo } from 'react'
 import type { DashboardTransaction } from '../../shared/dashboard.ts'
 import {
   Badge,
@@ -9,20 +9,11 @@ import {
   Money,
   PageLoader,
   RecordId,
-  RecordList,
-  RecordListHead,
-  RecordListHeadCell,
-  RecordListHeader,
-  RecordListLoadMore,
-  RecordListNotice,
-  RecordListRow,
-  RecordListState,
-  RecordListTable,
   statusTone,
-  useNextPageSentinel,
   useReading,
 } from '../kit/index.ts'
-import { dashboardNeedsCompany, FilterBar, navigate, useAppStore } from '../shell/index.ts'
+import { RecordListFrame, type RecordTable, StackedCell } from '../record-frame/index.ts'
+import { dashboardNeedsCompany, FilterBar, useAppStore } from '../shell/index.ts'
 import styles from './activity-page.module.css'
 import { useActivity } from './dashboard-queries.ts'
 import { TransactionIcon } from './rows.tsx'
@@ -48,81 +39,81 @@ export const ActivityPage = () => {
   )
 }
 
+interface Entry {
+  /** Ids are told apart only within their kind. */
+  id: string
+  transaction: DashboardTransaction
+}
+
+const table: RecordTable<Entry> = {
+  columns: [
+    {
+      title: 'Transaction',
+      width: 'minmax(240px, 1.6fr)',
+      cell: ({ transaction: { type, party } }) => (
+        <span className={cells.primary}>
+          <TransactionIcon type={type} />
+          <span>
+            <strong>{party}</strong>
+            <small>{transactionLabel(type)}</small>
+          </span>
+        </span>
+      ),
+    },
+    {
+      title: 'Date / reference',
+      width: 'minmax(150px, 0.9fr)',
+      cell: ({ transaction: { id, date } }) => (
+        <StackedCell title={date}>
+          <RecordId>{id}</RecordId>
+        </StackedCell>
+      ),
+    },
+    {
+      title: 'Status',
+      width: 'minmax(110px, 0.6fr)',
+      cell: ({ transaction: { status } }) => <Badge tone={statusTone(status)}>{status}</Badge>,
+    },
+    {
+      title: 'Value',
+      width: 'minmax(160px, 0.8fr)',
+      numeric: true,
+      cell: ({ transaction: { amount, currency } }) => <Money>{formatMoney(amount, currency)}</Money>,
+    },
+  ],
+  open: { path: ({ transaction }) => transactionRoute(transaction) },
+}
+
 const Feed = () => {
   const filters = useAppStore(state => state.filters)
   const feed = useActivity(filters)
-  const { data, hasNextPage, isFetchingNextPage } = feed
-  const { loading, error, retry, problem, nextProblem } = useReading(feed)
-  const sentinelRef = useNextPageSentinel(feed)
+  const { data } = feed
+  const reading = useReading(feed)
+  const rows = useMemo(() => {
+    const entries = data?.pages.flatMap(({ records }) =>
+      records.map(transaction => ({ id: `${transaction.type} ${transaction.id}`, transaction })),
+    )
+    // What is posted while the list is read pushes others on to the next page, where they come a second time.
+    return [...new Map(entries?.map(one => [one.id, one])).values()]
+  }, [data])
 
-  if (error) return <ErrorState message={error.message} retry={retry} />
-  if (loading || !data) return <PageLoader />
+  if (reading.error) return <ErrorState message={reading.error.message} retry={reading.retry} />
+  if (reading.loading) return <PageLoader />
 
-  // What is posted while the list is read pushes others on to the next page, where they come a second time.
-  const transactions = new Map(
-    data.pages.flatMap(({ records }) => records.map(one => [`${one.type} ${one.id}`, one] as const)),
-  )
-  const total = data.pages[0]?.total ?? 0
+  const total = data?.pages[0]?.total ?? 0
   return (
-    <RecordList>
-      <RecordListHeader title="Business activity" description={`${total} permission-visible transactions`} />
-      <RecordListNotice problem={problem} />
-      {transactions.size > 0 ? (
-        <>
-          <RecordListTable label="Business activity" className={styles.table}>
-            <RecordListHead>
-              <RecordListHeadCell>Transaction</RecordListHeadCell>
-              <RecordListHeadCell>Date / reference</RecordListHeadCell>
-              <RecordListHeadCell>Status</RecordListHeadCell>
-              <RecordListHeadCell numeric>Value</RecordListHeadCell>
-            </RecordListHead>
-            {[...transactions].map(([key, transaction]) => (
-              <TransactionRow key={key} transaction={transaction} />
-            ))}
-          </RecordListTable>
-          <RecordListLoadMore
-            sentinelRef={sentinelRef}
-            loading={isFetchingNextPage}
-            loadingLabel="Loading more activity…"
-            problem={nextProblem}
-            endLabel={hasNextPage ? undefined : `All ${total} transactions loaded`}
-          />
-        </>
-      ) : (
-        <RecordListState
-          icon={Inbox}
-          title="No business activity"
-          description="Transactions matching these filters will appear here."
-        />
-      )}
-    </RecordList>
-  )
-}
-
-const TransactionRow = ({ transaction }: { transaction: DashboardTransaction }) => {
-  const { id, type, party, date, status, amount, currency } = transaction
-  return (
-    <RecordListRow as="button" onClick={() => navigate(transactionRoute(transaction))}>
-      <span role="cell" className={cells.primary}>
-        <TransactionIcon type={type} />
-        <span>
-          <strong>{party}</strong>
-          <small>{transactionLabel(type)}</small>
-        </span>
-      </span>
-      <span role="cell" className={cells.stacked}>
-        <strong>{date}</strong>
-        <small>
-          <RecordId>{id}</RecordId>
-        </small>
-      </span>
-      <span role="cell">
-        <Badge tone={statusTone(status)}>{status}</Badge>
-      </span>
-      <span role="cell" className={cells.value}>
-        <Money>{formatMoney(amount, currency)}</Money>
-        <ChevronRight />
-      </span>
-    </RecordListRow>
+    <RecordListFrame
+      title="Business activity"
+      description={`${total} permission-visible transactions`}
+      table={table}
+      records={{ ...reading, rows, total, next: feed }}
+      texts={{
+        loading: 'Loading activity…',
+        loadingMore: 'Loading more activity…',
+        allLoaded: `All ${total} transactions loaded`,
+        emptyTitle: 'No business activity',
+        emptyText: 'Transactions matching these filters will appear here.',
+      }}
+    />
   )
 }

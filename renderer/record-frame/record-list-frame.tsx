@@ -38,8 +38,8 @@ export interface RecordTable<Row> {
   columns: readonly RecordColumn<Row>[]
   /** Below this width the table scrolls sideways. */
   minWidth?: number
-  /** What a click on a row shows, and how the row is called for those who can't see it. */
-  open?: { path: (row: Row) => string; label: (row: Row) => string }
+  /** What a click on a row shows, and how the row is called for those who can't see it, if not by its content. */
+  open?: { path: (row: Row) => string; label?: (row: Row) => string }
   /** Rows hold controls of their own: then the first cell opens them, and a click beside the controls. */
   controls?: boolean
   /** No row opens for now. */
@@ -156,7 +156,7 @@ const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
   const show = () => {
     if (open && !locked) navigate(open.path(row))
   }
-  const label = open?.label(row)
+  const label = open?.label?.(row)
   const content = columns.map(({ numeric, cell }, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their places
     <span key={at} role="cell" className={classes(numeric && cells.numeric)}>
