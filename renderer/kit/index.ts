@@ -21,7 +21,20 @@ export { CheckBox, ChoiceList, Field, SelectField, TextArea, TextField } from '.
 export { type BandFigure, FiguresBand } from './figures-band.tsx'
 export { IconButton } from './icon-button.tsx'
 export { Logo } from './logo.tsx'
-export { Menu, MenuFact, MenuGroup, MenuItem, MenuLink, MenuSeparator, MenuSubmenu, Popover } from './menu.tsx'
+export {
+  createRowsMenu,
+  Menu,
+  MenuFact,
+  MenuGroup,
+  MenuItem,
+  MenuLink,
+  MenuSeparator,
+  MenuSubmenu,
+  Popover,
+  RowsMenu,
+  RowsMenuButton,
+  type RowsMenuHandle,
+} from './menu.tsx'
 export { Money } from './money.tsx'
 export { useNextPageSentinel } from './next-page.ts'
 export { Notice } from './notice.tsx'

@@ -42,6 +42,48 @@ export const Menu = ({ trigger, open, onOpenChange, width, children, ...place }:
   </Base.Root>
 )
 
+/** Ties one menu to the buttons of many rows. */
+export const createRowsMenu = <Row,>() => Base.createHandle<Row>()
+export type RowsMenuHandle<Row> = ReturnType<typeof createRowsMenu<Row>>
+
+/** The button of one row. */
+export const RowsMenuButton = <Row,>({
+  menu,
+  row,
+  children: button,
+}: {
+  menu: RowsMenuHandle<Row>
+  row: Row
+  children: ReactElement
+}) => <Base.Trigger handle={menu} payload={row} render={button} />
+
+/** The menu of the row whose button has opened it: a list of many rows needs only one. */
+export const RowsMenu = <Row,>({
+  menu,
+  label,
+  width,
+  children,
+}: {
+  menu: RowsMenuHandle<Row>
+  label: (row: Row) => string
+  width?: number
+  children: (row: Row) => ReactNode
+}) => (
+  <Base.Root handle={menu} modal={false}>
+    {({ payload: row }) =>
+      row !== undefined && (
+        <Base.Portal>
+          <Base.Positioner {...placed({})}>
+            <Base.Popup className={styles.menu} style={{ width }} aria-label={label(row)}>
+              {children(row)}
+            </Base.Popup>
+          </Base.Positioner>
+        </Base.Portal>
+      )
+    }
+  </Base.Root>
+)
+
 export interface MenuItemProps {
   icon?: LucideIcon
   danger?: boolean

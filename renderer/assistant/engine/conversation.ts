@@ -165,6 +165,11 @@ export const createConversation = ({
     /** A live voice session runs in this chat. */
     followLiveVoice: (chatId: number) => opening.followLiveVoice(chatId),
     refreshChats: () => list.refresh(),
+    /** The user asks for the list of chats once more. */
+    retryChats: (): void => {
+      store.set({ historyLoading: true })
+      void list.refresh()
+    },
     /** Fails when they can't be read. */
     readSettings: () => settings.read(),
 

@@ -1,0 +1,48 @@
+// When a chat was last used: the rail groups its chats by it.
+
+import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
+import { dateTimeMs } from '../../../shared/plain-checks.ts'
+
+const dayMs = 86_400_000
+
+const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
+const dayOfYear = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' })
+
+export const chatDate = ({ last_activity_at, created_at }: VynAiChatSummary): string | null =>
+  last_activity_at || created_at
+
+/** Null without a date that can be read. */
+export const chatTimestamp = (chat: VynAiChatSummary): number | null => {
+  const time = dateTimeMs(chatDate(chat) ?? '')
+  return Number.isNaN(time) ? null : time
+}
+
+export const startOfDay = (now: number): number => new Date(now).setHours(0, 0, 0, 0)
+
+/** The time of a chat of today, the day of an earlier one. */
+export const chatTimeLabel = (chat: VynAiChatSummary, today: number): string => {
+  const time = chatTimestamp(chat)
+  if (time === null) return ''
+  return (time >= today ? timeOfDay : dayOfYear).format(time)
+}
+
+export interface ChatGroup {
+  label: string
+  chats: VynAiChatSummary[]
+}
+
+/** `today` is the beginning of the day. */
+export const groupChats = (chats: readonly VynAiChatSummary[], today: number): ChatGroup[] => {
+  const groups = [
+    { label: 'Recent', since: null },
+    { label: 'Today', since: today },
+    { label: 'Yesterday', since: today - dayMs },
+    { label: 'Previous 7 days', since: today - 7 * dayMs },
+    { label: 'Older', since: Number.NEGATIVE_INFINITY },
+  ].map(group => ({ ...group, chats: [] as VynAiChatSummary[] }))
+  for (const chat of chats) {
+    const time = chatTimestamp(chat)
+    groups.find(({ since }) => (time === null ? since === null : since !== null && time >= since))?.chats.push(chat)
+  }
+  return groups.filter(group => group.chats.length > 0).map(({ label, chats }) => ({ label, chats }))
+}

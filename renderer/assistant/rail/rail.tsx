@@ -1,0 +1,148 @@
+import { MessageSquare, Plus, Search, X } from 'lucide-react'
+import { useState } from 'react'
+import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
+import { Button, classes, createRowsMenu, IconButton, TextField, tellCutText } from '../../kit/index.ts'
+import { useConversation, useConversationState } from '../engine/index.ts'
+import { useLibraryState, useVynAiLibrary } from '../library/use-library.ts'
+import { VynAiArchived } from './archived-section.tsx'
+import { useChatDrags } from './chat-drags.ts'
+import { VynAiChatMenu } from './chat-menu.tsx'
+import { ChatRows } from './chat-row.tsx'
+import { groupChats, startOfDay } from './chat-times.ts'
+import { VynAiProjects } from './projects-section.tsx'
+import styles from './rail.module.css'
+import { RailContext } from './rail-context.ts'
+import { RailLoading, RailNote, RailProblem } from './rail-section.tsx'
+
+/** All conversations of the user: in projects, by time, and archived. */
+export const VynAiRail = ({
+  open,
+  onClose,
+  onNewProject,
+  onOpenProject,
+  onDeleteChat,
+}: {
+  open: boolean
+  onClose: () => void
+  onNewProject: () => void
+  /** Without it a project's name only shows its chats. */
+  onOpenProject?: (projectId: number) => void
+  /** The user wants to; nothing has been asked yet. */
+  onDeleteChat: (chat: VynAiChatSummary) => void
+}) => {
+  const { startNewChat, retryChats } = useConversation()
+  const { moveChat, clearError } = useVynAiLibrary()
+  const [menu] = useState(() => createRowsMenu<number>())
+  const [renaming, setRenaming] = useState<number | null>(null)
+  const [search, setSearch] = useState('')
+  const allChats = useConversationState(state => state.chats)
+  const today = useConversationState(state => startOfDay(state.now))
+  const historyError = useConversationState(state => state.historyError)
+  const projects = useLibraryState(state => state.projects)
+  const archived = useLibraryState(state => state.archived)
+  const error = useLibraryState(state => state.error)
+
+  const archivedIds = new Set(archived?.map(({ id }) => id))
+  const chats = allChats.filter(({ id, archived_at }) => archived_at === null && !archivedIds.has(id))
+  const drags = useChatDrags((id, projectId) => {
+    const chat = chats.find(one => one.id === id)
+    if (chat && chat.project_id !== projectId) void moveChat(id, projectId)
+  })
+  if (!open && renaming !== null) setRenaming(null)
+
+  const needle = search.trim().toLowerCase()
+  const matches = ({ title }: VynAiChatSummary) => title.toLowerCase().includes(needle)
+  const projectIds = new Set<number | null>(projects.map(({ id }) => id))
+  const unfiled = chats.filter(({ project_id }) => !projectIds.has(project_id))
+  const found = chats.filter(matches)
+
+  return (
+    <RailContext value={{ menu, drags, renaming, setRenaming, today }}>
+      <aside aria-label="Vyn AI chat history" inert={!open} className={classes(styles.rail, !open && styles.closed)}>
+        <header className={styles.heading}>
+          <div>
+            <h2>Vyn AI</h2>
+            <p>Your conversations</p>
+          </div>
+          <IconButton label="Close chat panel" icon={X} onClick={onClose} />
+        </header>
+        <div className={styles.tools}>
+          <Button icon={Plus} wide aria-label="New Vyn AI chat" onClick={() => startNewChat()}>
+            New chat
+          </Button>
+          <TextField
+            label="Search chats"
+            quietLabel
+            icon={Search}
+            placeholder="Search chats"
+            autoComplete="off"
+            value={search}
+            onChange={event => setSearch(event.target.value)}
+          />
+        </div>
+        <div className={styles.list} onPointerOver={tellCutText}>
+          <VynAiProjects
+            chatsOf={id => found.filter(({ project_id }) => project_id === id)}
+            searching={needle !== ''}
+            onNewProject={onNewProject}
+            onOpenProject={onOpenProject}
+          />
+          <div className={classes(styles.chatsHead, drags.isOver(null) && styles.target)} {...drags.target(null)}>
+            <MessageSquare size={14} />
+            <h3>Chats</h3>
+            {drags.isOver(null) && <small>Drop to move out of its project</small>}
+          </div>
+          <Unfiled
+            hasChats={chats.length > 0}
+            unfiled={unfiled}
+            found={unfiled.filter(matches)}
+            search={search.trim()}
+            today={today}
+          />
+          <VynAiArchived chats={archived?.filter(matches) ?? []} searching={needle !== ''} />
+          {historyError && <RailProblem onAction={retryChats}>{historyError}</RailProblem>}
+          {error && (
+            <RailProblem role="alert" action="Dismiss" onAction={clearError}>
+              {error}
+            </RailProblem>
+          )}
+        </div>
+        {open && <VynAiChatMenu onDelete={onDeleteChat} />}
+      </aside>
+    </RailContext>
+  )
+}
+
+/** The chats outside all projects. */
+const Unfiled = ({
+  hasChats,
+  unfiled,
+  found,
+  search,
+  today,
+}: {
+  hasChats: boolean
+  unfiled: readonly VynAiChatSummary[]
+  found: readonly VynAiChatSummary[]
+  search: string
+  today: number
+}) => {
+  const isLoading = useConversationState(state => state.historyLoading)
+  if (isLoading) return <RailLoading>Loading chats…</RailLoading>
+  if (!hasChats)
+    return (
+      <RailNote>
+        No conversations yet.
+        <br />
+        Start with a question.
+      </RailNote>
+    )
+  if (unfiled.length === 0) return <RailNote>Every chat is in a project.</RailNote>
+  if (found.length === 0) return <RailNote>{`No chats match “${search}”.`}</RailNote>
+  return groupChats(found, today).map(({ label, chats }) => (
+    <section key={label} className={styles.group}>
+      <h4>{label}</h4>
+      <ChatRows label={label} chats={chats} />
+    </section>
+  ))
+}
