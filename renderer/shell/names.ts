@@ -13,7 +13,7 @@ export const initialFrom = (value: unknown): string => first(trimmed(value)).toU
 export const initialsFrom = (value: unknown, fallback = 'OV'): string =>
   trimmed(value).split(/\s+/).slice(0, 2).map(first).join('').toUpperCase() || fallback
 
-/** The address of a person's picture, if it is one that may be shown. */
+/** The address of a person's or a product's picture, if it is one that may be shown. */
 export const avatarUrl = (avatar: string | undefined, siteUrl: string | undefined): string => {
   if (!avatar) return ''
   if (/^data:image\//i.test(avatar)) return avatar

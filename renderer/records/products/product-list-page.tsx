@@ -73,10 +73,16 @@ const StockCell = ({ product }: { product: RecordSummary }) => {
   const { state, label } = stockOf(product)
   const mark = stockMarks[state]
   return (
-    <span className={classes(styles.stock, styles[state])} title={mark?.says}>
-      {mark && <mark.icon role="img" aria-label={mark.says} />}
-      <StackedCell title={formatQuantity(product.quantity)}>{label}</StackedCell>
-    </span>
+    <StackedCell
+      title={
+        <span className={classes(styles.stock, styles[state])} title={mark?.says}>
+          {mark && <mark.icon role="img" aria-label={mark.says} />}
+          {formatQuantity(product.quantity)}
+        </span>
+      }
+    >
+      {label}
+    </StackedCell>
   )
 }
 

@@ -1,7 +1,9 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { Button, IconButton, Notice, TextField, useOneRun } from '../../../kit/index.ts'
 import { releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../../../shell/index.ts'
+import { productOptionsQuery } from '../product-queries.ts'
 import type { ProductComposerOptions } from '../product-record.ts'
 import styles from './product-composer.module.css'
 
@@ -33,6 +35,7 @@ export const useNameCreation = (
   const { endpoint, capability, permission } = kinds[kind]
   const backend = useAppStore(state => state.session?.backend)
   const isReleased = releaseCapabilitiesForBackend(backend)[capability]
+  const client = useQueryClient()
   const [open, setOpen] = useState(false)
   const [name, setName] = useState('')
   const { running, failure, forget, run } = useOneRun(`This ${kind} could not be created`)
@@ -50,6 +53,7 @@ export const useNameCreation = (
       onCreated(created.name)
       setName('')
       setOpen(false)
+      void client.invalidateQueries({ queryKey: productOptionsQuery.queryKey })
     })
   }
   return {

@@ -252,6 +252,8 @@ it('makes a brand on the way, and says why one could not be made', async () => {
   await waitFor(() => expect(screen.getByRole('combobox', { name: 'Brand' }).textContent).toBe('Halvik'))
   expect(screen.queryByLabelText('New brand name')).toBeNull()
   expect(sentTo('create_product_brand').at(-1)).toEqual({ name: 'Halvik' })
+  // Twice for the right, and once more for the new list.
+  await waitFor(() => expect(sentTo('product_options')).toHaveLength(4))
 })
 
 it('shows at the POS only what it has', async () => {
