@@ -47,6 +47,8 @@ export interface CommunicationRecord {
   transactionType: string | null
 }
 
+export type CommunicationKind = 'communications' | 'outbox'
+
 export interface CommunicationPage {
   records: CommunicationRecord[]
   /** Null on the last page. */
@@ -76,6 +78,22 @@ export interface NativeMailStatus {
 export interface CommunicationAccounts {
   accounts: CommunicationAccount[]
   native: NativeMailStatus | null
+}
+
+/** The record whose mail is wanted. Only contacts have a kind, and they need it. */
+export interface CommunicationTarget {
+  domain: 'contacts' | 'inventory' | 'sales' | 'purchases'
+  name: string
+  contactKind?: 'customer' | 'supplier'
+}
+
+/** One page of what was received and sent, or of the Outbox. Without a target: of all records. */
+export interface CommunicationHistoryQuery {
+  kind: CommunicationKind
+  target?: CommunicationTarget
+  assistantRole?: CommunicationRecord['assistantRole']
+  /** The `nextCursor` of the page before. */
+  cursor?: string
 }
 
 /** An e-mail about an invoice, with the previewed PDF attached. It is saved in the Outbox, not sent. */

@@ -10,6 +10,9 @@ import type {
 } from './account-deletion.ts'
 import type { RendererApiRequest } from './api-request.ts'
 import type {
+  ProductDescriptionFacts,
+  ProductDescriptionOptions,
+  ProductDescriptionSuggestion,
   VynAiAttachment,
   VynAiChatFilter,
   VynAiChatPatch,
@@ -22,6 +25,10 @@ import type {
   VynAiFeedbackReceipt,
   VynAiJob,
   VynAiJobQuery,
+  VynAiMemoryPage,
+  VynAiMemoryPreferences,
+  VynAiMemoryQuery,
+  VynAiMemorySwitches,
   VynAiPreferences,
   VynAiProject,
   VynAiProjectFile,
@@ -44,6 +51,8 @@ import type { ProductMediaSelection, SaveFileRequest } from './chosen-files.ts'
 import type {
   CommunicationAccount,
   CommunicationAccounts,
+  CommunicationHistoryQuery,
+  CommunicationPage,
   CommunicationRecord,
   DocumentEmailDraftRequest,
 } from './communications.ts'
@@ -120,10 +129,13 @@ export interface RequestTypes {
   /** False when the user cancels, here and in the next two. */
   savePdf: { asks: DocumentPdfInput; gets: boolean }
   printDocument: { asks: DocumentPdfInput; gets: boolean }
+  communicationHistory: { asks: CommunicationHistoryQuery; gets: CommunicationPage }
   communicationAccounts: { asks: void; gets: CommunicationAccount[] }
   communicationAccountsWithStatus: { asks: void; gets: CommunicationAccounts }
   /** Gets the message as it now lies in the Outbox. */
   draftDocumentEmail: { asks: DocumentEmailDraftRequest; gets: CommunicationRecord }
+  /** False when the user cancels. */
+  downloadOutboxAttachment: { asks: { messageId: string; attachmentId: string }; gets: boolean }
   saveFile: { asks: SaveFileRequest; gets: boolean }
   /** Null when the user picks nothing. */
   selectProductMedia: { asks: void; gets: ProductMediaSelection | null }
@@ -184,6 +196,14 @@ export interface RequestTypes {
   vynAiAddProjectFile: { asks: { projectId: number; attachmentId: string }; gets: { file: VynAiProjectFile } }
   /** Takes the id that the project's list gave the file. */
   vynAiRemoveProjectFile: { asks: { projectId: number; attachmentId: string }; gets: VynAiDeleted<string> }
+  vynAiMemories: { asks: VynAiMemoryQuery; gets: VynAiMemoryPage }
+  vynAiMemoryPreferences: { asks: void; gets: VynAiMemoryPreferences }
+  /** What isn't named stays as it is. */
+  vynAiMemorySavePreferences: { asks: Partial<VynAiMemorySwitches>; gets: VynAiMemoryPreferences }
+  vynAiMemoryDelete: { asks: { id: string }; gets: { deleted: true; revision: number } }
+  vynAiMemoryDeleteAll: { asks: { confirm: true }; gets: { deleted_count: number; revision: number } }
+  vynAiProductDescriptionOptions: { asks: void; gets: ProductDescriptionOptions }
+  vynAiProductDescription: { asks: ProductDescriptionFacts; gets: ProductDescriptionSuggestion }
   voiceShortcutStatus: { asks: void; gets: VoiceShortcutStatus }
   voiceShortcutConfigure: { asks: VoiceShortcutPreferences; gets: VoiceShortcutStatus }
   voiceShortcutPending: { asks: void; gets: PendingVoiceShortcut | null }

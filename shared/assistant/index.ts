@@ -1,10 +1,12 @@
 // The records of the assistant service and the limits they keep to. They have the service's own field names. Every
-// reader takes anything and gives the bounded record, or null; none fails.
+// reader takes anything and gives the bounded record, or null; those of mail, memories and product descriptions fail
+// with a sentence instead.
 
 export * from './activity.ts'
 export * from './blocked-files.ts'
 export * from './chat-events.ts'
 export * from './chats.ts'
+export * from './communications.ts'
 export * from './connection-events.ts'
 export * from './control-plane-events.ts'
 export * from './desktop-action.ts'
@@ -13,10 +15,12 @@ export { acceptEach, withoutControlCharacters } from './fields.ts'
 export * from './files.ts'
 export * from './jobs.ts'
 export * from './limits.ts'
+export * from './memories.ts'
 export * from './messages.ts'
 export * from './notices.ts'
 export * from './pages.ts'
 export * from './permission-modes.ts'
+export * from './product-description.ts'
 export * from './projects.ts'
 export * from './questions.ts'
 export * from './receipts.ts'
