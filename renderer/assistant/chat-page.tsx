@@ -2,6 +2,7 @@ import { useRef } from 'react'
 import styles from './chat-page.module.css'
 import { Composer } from './composer/composer.tsx'
 import { ConversationContext, useOwnConversation, useRunningConversation } from './engine/index.ts'
+import { LibraryContext, useOwnLibrary } from './library/use-library.ts'
 import { ChatHeader } from './page/chat-header.tsx'
 import { Transcript } from './transcript/transcript.tsx'
 import { useTranscriptEnd } from './transcript/transcript-end.ts'
@@ -19,6 +20,7 @@ export const VynAiPage = ({
   onChatSelected: (chatId: number | null) => void
 }) => {
   const conversation = useOwnConversation()
+  const library = useOwnLibrary(conversation)
   const end = useTranscriptEnd()
   const field = useRef<HTMLTextAreaElement>(null)
 
@@ -30,22 +32,24 @@ export const VynAiPage = ({
     permissionMode: () => 'auto',
     onConversationChosen: nothing,
     onJobStarted: nothing,
-    isProject: () => false,
-    expandProject: nothing,
-    refreshProjects: nothing,
+    isProject: projectId => library.get().projects.some(({ id }) => id === projectId),
+    expandProject: library.expandProject,
+    refreshProjects: () => void library.refreshProjects(),
     stopReading: nothing,
     stopLiveVoice: nothing,
   })
 
   return (
     <ConversationContext value={conversation}>
-      <div className={styles.page}>
-        <section aria-label="Conversation" className={styles.column}>
-          <ChatHeader />
-          <Transcript end={end} />
-          <Composer field={field} />
-        </section>
-      </div>
+      <LibraryContext value={library}>
+        <div className={styles.page}>
+          <section aria-label="Conversation" className={styles.column}>
+            <ChatHeader />
+            <Transcript end={end} />
+            <Composer field={field} />
+          </section>
+        </div>
+      </LibraryContext>
     </ConversationContext>
   )
 }

@@ -1,9 +1,10 @@
-import { File } from 'lucide-react'
+import { File, Folder } from 'lucide-react'
 import type { RefObject } from 'react'
 import type { VynAiReference } from '../../../shared/assistant/index.ts'
 import { fileSize, Notice } from '../../kit/index.ts'
 import { Chip, ChipList, ReferenceChips } from '../chips.tsx'
 import { referenceKey, removeMentionText, useConversation, useConversationState } from '../engine/index.ts'
+import { useLibraryState } from '../library/use-library.ts'
 import styles from './composer.module.css'
 import { AttachButton, MentionButton, SendButton } from './composer-tools.tsx'
 import { MessageField } from './message-field.tsx'
@@ -12,6 +13,7 @@ import { TurnGuidance } from './turn-guidance.tsx'
 /** Where the next message is written, with all that goes along with it. */
 export const Composer = ({ field }: { field: RefObject<HTMLTextAreaElement | null> }) => (
   <section aria-label="Your message" className={styles.zone}>
+    <DraftProject />
     <PageNotice />
     <WhatGoesAlong />
     <div className={styles.box}>
@@ -27,6 +29,25 @@ export const Composer = ({ field }: { field: RefObject<HTMLTextAreaElement | nul
     <TurnGuidance />
   </section>
 )
+
+/** Where a new chat will be filed. */
+const DraftProject = () => {
+  const { change } = useConversation()
+  const id = useConversationState(({ chatId, draftProjectId }) => (chatId === null ? draftProjectId : null))
+  const name = useLibraryState(({ projects }) => projects.find(project => project.id === id)?.name)
+  return (
+    name !== undefined && (
+      <Notice
+        tone="neutral"
+        icon={Folder}
+        dismissLabel="Start outside the project"
+        onDismiss={() => change({ draftProjectId: null })}
+      >
+        This chat will be filed in <strong>{name}</strong>
+      </Notice>
+    )
+  )
+}
 
 /** What went wrong last, wherever on the page. */
 const PageNotice = () => {

@@ -1,8 +1,11 @@
-import { type KeyboardEvent, type RefObject, useId, useLayoutEffect } from 'react'
+import { type KeyboardEvent, type RefObject, useId, useLayoutEffect, useState } from 'react'
 import { MAX_MESSAGE_ATTACHMENTS, MAX_MESSAGE_LENGTH } from '../../../shared/assistant/index.ts'
 import { useFilesAccess } from '../../shell/index.ts'
 import quiet from '../../styles/quiet.module.css'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
+import { VynAiMentionMenu } from '../mentions/mention-menu.tsx'
+import { useMentionMenu } from '../mentions/use-mention-menu.ts'
+import { useMentions } from '../mentions/use-mentions.ts'
 import { useBusinessName } from '../page/account-words.ts'
 import { useAwaitingAnswer } from '../page/waiting.ts'
 import styles from './composer.module.css'
@@ -28,6 +31,9 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
   const canRefer = useFilesAccess().enabled
   const keys = useId()
   const placeholder = usePlaceholder()
+  /** Null without the focus. */
+  const [caret, setCaret] = useState<number | null>(null)
+  const menu = useMentionMenu({ enabled: canRefer && !isLoading, draft, caret, ...useMentions() })
 
   useLayoutEffect(() => {
     if (pendingCaret === null) return
@@ -38,12 +44,13 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
 
   const press = (event: KeyboardEvent) => {
     // While a character is being composed, Enter belongs to it.
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    if (menu.onKeyDown(event) || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
     event.preventDefault()
     void send()
   }
   return (
     <>
+      <VynAiMentionMenu menu={menu} />
       <textarea
         ref={field}
         rows={1}
@@ -54,8 +61,15 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
         disabled={isLoading}
         value={draft}
         className={styles.message}
-        onChange={({ target }) => change({ draft: target.value })}
+        onChange={({ target }) => {
+          change({ draft: target.value })
+          setCaret(target.selectionStart)
+        }}
+        onSelect={({ currentTarget }) => setCaret(currentTarget.selectionStart)}
+        onFocus={({ target }) => setCaret(target.selectionStart)}
+        onBlur={() => setCaret(null)}
         onKeyDown={press}
+        {...menu.field}
       />
       <p id={keys} className={quiet.quiet}>
         {`Enter to ${working ? 'queue' : 'send'} · Shift+Enter for a new line · up to ${MAX_MESSAGE_ATTACHMENTS} files`}

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { Button, classes } from '../../kit/index.ts'
 import quiet from '../../styles/quiet.module.css'
 import { TURN_TEXTS, useConversation, useConversationState, useTurn } from '../engine/index.ts'
+import { StatusDot } from '../status-dot.tsx'
 import { chatStatusLabel } from './page-words.ts'
 import styles from './turn-status.module.css'
 import { useAwaitingAnswer } from './waiting.ts'
@@ -20,7 +21,7 @@ export const TurnStatus = () => {
 
 const Pill = ({ tone, children }: { tone: 'amber' | 'red'; children: string }) => (
   <span role="status" className={classes(styles.status, styles[tone])}>
-    <i />
+    <StatusDot state={tone === 'red' ? 'failed' : 'waiting'} />
     {children}
   </span>
 )
@@ -35,8 +36,8 @@ const RunningTurn = () => {
   return (
     <>
       <span role="status" className={quiet.quiet}>{`Vyn AI: ${announced || 'idle'}`}</span>
-      <span className={classes(styles.status, styles.live, styles[severity])} aria-hidden="true">
-        <i />
+      <span className={classes(styles.status, styles[severity])} aria-hidden="true">
+        <StatusDot state={severity === 'red' ? 'failed' : severity === 'amber' ? 'waiting' : 'working'} />
         {pill}
       </span>
       {actions.includes('check_status') && (

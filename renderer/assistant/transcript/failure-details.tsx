@@ -24,7 +24,7 @@ export const FailureDetails = ({ message, failure }: { message: VynAiMessage; fa
       <dl>
         {facts.map(
           ([term, fact]) =>
-            fact !== '' && (
+            Boolean(fact) && (
               <div key={term}>
                 <dt>{term}</dt>
                 <dd>{fact}</dd>

@@ -1,15 +1,34 @@
 import { memo } from 'react'
-import type { VynAiMessage } from '../../../shared/assistant/index.ts'
+import type { VynAiActivitySnapshot, VynAiMessage } from '../../../shared/assistant/index.ts'
 import { classes } from '../../kit/index.ts'
+import { VynAiActivity } from '../activity/activity.tsx'
 import { ReferenceChips } from '../chips.tsx'
+import { useConversationState, useTurn } from '../engine/index.ts'
+import { statusOfChat } from '../page/open-chat.ts'
 import { CopyAction } from './copy-action.tsx'
 import { MessageAttachments } from './message-attachments.tsx'
 import { messageTime } from './message-times.ts'
 import styles from './rows.module.css'
 
+interface OwnerRowProps {
+  message: VynAiMessage
+  /** What the assistant did for it without a reply that would show it. */
+  activity: VynAiActivitySnapshot | undefined
+}
+
+const OwnerActivity = ({ id, snapshot }: { id: number; snapshot: VynAiActivitySnapshot }) => {
+  const isCurrent = useTurn(({ ownerMessage }) => ownerMessage?.id === id)
+  const chatStatus = useConversationState(statusOfChat)
+  return (
+    <aside aria-label="Vyn AI recorded activity" className={styles.recorded}>
+      <VynAiActivity snapshot={snapshot} turnStatus={isCurrent ? chatStatus : undefined} />
+    </aside>
+  )
+}
+
 /** What the user wrote, as it was written. */
-export const OwnerRow = memo(({ message }: { message: VynAiMessage }) => {
-  const { body, attachments, references, created_at, superseded_at } = message
+export const OwnerRow = memo(({ message, activity }: OwnerRowProps) => {
+  const { id, body, attachments, references, created_at, superseded_at } = message
   const time = messageTime(created_at)
   return (
     <article className={classes(styles.owner, superseded_at && styles.superseded)}>
@@ -23,6 +42,7 @@ export const OwnerRow = memo(({ message }: { message: VynAiMessage }) => {
         {time && body && ' · '}
         {body && <CopyAction plain message={message} />}
       </footer>
+      {activity && <OwnerActivity id={id} snapshot={activity} />}
     </article>
   )
 })

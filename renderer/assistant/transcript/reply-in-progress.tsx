@@ -1,6 +1,8 @@
 import { useLayoutEffect } from 'react'
+import { VynAiActivity } from '../activity/activity.tsx'
 import { useConversationState, useTurn } from '../engine/index.ts'
 import { useBusinessName } from '../page/account-words.ts'
+import { RichText } from '../rich-text/rich-text.tsx'
 import { elapsedLabel } from './message-times.ts'
 import styles from './reply-in-progress.module.css'
 import { VynSpeech } from './vyn-speech.tsx'
@@ -8,16 +10,18 @@ import { VynSpeech } from './vyn-speech.tsx'
 /** The reply as far as it has come. It takes its place in the transcript once it is saved. */
 const WrittenReply = ({ onGrowth }: { onGrowth: () => void }) => {
   const preview = useConversationState(state => state.preview)
-  const hasSteps = useConversationState(state => (state.liveActivity?.entries.length ?? 0) > 0)
+  const steps = useConversationState(state => state.liveActivity)
+  const stopping = useTurn(turn => turn.stopping)
   const line = useTurn(turn => turn.activity?.activity)
-  const isEmpty = !hasSteps && !preview?.progress && !preview?.answer && !preview?.settled
+  const isEmpty = !steps?.entries.length && !preview?.progress && !preview?.answer && !preview?.settled
 
   useLayoutEffect(onGrowth)
 
   return (
     <VynSpeech label="In-progress response" quiet>
+      <VynAiActivity snapshot={steps} text={preview?.progress} live={!stopping && !preview?.settled} />
       {isEmpty && <p role="status">{line || 'Request accepted'}</p>}
-      {preview?.answer && <p className={styles.plain}>{preview.answer}</p>}
+      {preview?.answer && <RichText text={preview.answer} streaming />}
     </VynSpeech>
   )
 }

@@ -1,9 +1,13 @@
 import { Check, CircleQuestionMark, MessageSquareReply, RotateCcw, X } from 'lucide-react'
 import { memo } from 'react'
-import type { VynAiMessage } from '../../../shared/assistant/index.ts'
+import type { VynAiActivitySnapshot, VynAiMessage, VynAiQuestion } from '../../../shared/assistant/index.ts'
 import { Badge, classes, Notice } from '../../kit/index.ts'
+import { VynAiActivity } from '../activity/activity.tsx'
 import { TURN_TEXTS, useConversation, useConversationState, useTurn } from '../engine/index.ts'
+import { statusOfChat } from '../page/open-chat.ts'
 import { tokensLabel } from '../page/page-words.ts'
+import { VynAiQuestionCard } from '../question-card.tsx'
+import { RichText } from '../rich-text/rich-text.tsx'
 import { CopyAction } from './copy-action.tsx'
 import { FailureDetails } from './failure-details.tsx'
 import { MessageAttachments } from './message-attachments.tsx'
@@ -82,9 +86,43 @@ const needsReview = ({ requires_owner_action, question, failure }: VynAiMessage)
   !question &&
   (!failure || ['question', 'approval', 'permission'].includes(failure.next_action?.kind ?? ''))
 
+const Question = ({ question, answers }: { question: VynAiQuestion; answers: readonly string[] }) => {
+  const { send } = useConversation()
+  const isLoading = useConversationState(state => state.settingsLoading)
+  const busy = useTurn(turn => turn.busy)
+  return (
+    <VynAiQuestionCard
+      question={question}
+      answers={answers}
+      disabled={isLoading || busy}
+      onAnswer={text => void send(text)}
+    />
+  )
+}
+
+/** The turn's outcome belongs to the steps of the newest one only. */
+const ReplyActivity = ({
+  snapshot,
+  isBlocked,
+  isSuperseded,
+}: {
+  snapshot: VynAiActivitySnapshot
+  isBlocked: boolean
+  isSuperseded: boolean
+}) => {
+  const isCurrent = useTurn(({ ownerMessage }) => ownerMessage?.id === snapshot.owner_message_id) && !isSuperseded
+  const chatStatus = useConversationState(statusOfChat)
+  const turnStatus = isBlocked ? 'failed' : chatStatus
+  return <VynAiActivity snapshot={snapshot} turnStatus={isCurrent ? turnStatus : undefined} openByDefault={isBlocked} />
+}
+
+interface ReplyRowProps extends Pick<TranscriptRow, 'message' | 'repeatsResult' | 'answers'> {
+  activity: VynAiActivitySnapshot | undefined
+}
+
 /** What the assistant answered, what became of it, and what can be done with it. */
-export const ReplyRow = memo(({ message, repeatsResult }: Pick<TranscriptRow, 'message' | 'repeatsResult'>) => {
-  const { id, body, failure, job, attachments, created_at, superseded_at, usage } = message
+export const ReplyRow = memo(({ message, repeatsResult, answers, activity }: ReplyRowProps) => {
+  const { id, body, failure, job, question, attachments, created_at, superseded_at, usage } = message
   const isBlocked = useTurn(({ blockedReply }) => !superseded_at && (failure !== undefined || blockedReply?.id === id))
   const showsDetails = useConversationState(state => state.blockedDetailsOpen.has(id))
   const showsUsage = useConversationState(state => state.settings?.preferences.show_token_usage !== false)
@@ -102,9 +140,11 @@ export const ReplyRow = memo(({ message, repeatsResult }: Pick<TranscriptRow, 'm
           {`Background task · ${job.title}`}
         </Badge>
       )}
-      {body && (repeatsResult ? <p>{texts.sameBody}</p> : <p className={styles.plain}>{body}</p>)}
+      {body && (repeatsResult ? <p>{texts.sameBody}</p> : <RichText text={body} />)}
       {failure && showsDetails && <FailureDetails message={message} failure={failure} />}
+      {activity && <ReplyActivity snapshot={activity} isBlocked={isBlocked} isSuperseded={Boolean(superseded_at)} />}
       {attachments && <MessageAttachments attachments={attachments} />}
+      {question && <Question question={question} answers={answers} />}
       {needsReview(message) && <p className={styles.review}>{texts.needsReview}</p>}
       <footer className={styles.actions}>
         {body && <CopyAction message={message} />}

@@ -25,7 +25,10 @@ export const useTranscriptEnd = (): TranscriptEnd => {
 
   const scroll = useCallback((instant: boolean) => {
     const area = scroller.current
-    area?.scrollTo?.({ top: area.scrollHeight, behavior: instant || movesLittle() ? 'instant' : 'smooth' })
+    if (!area?.scrollTo) return
+    const isFar = area.scrollHeight - area.scrollTop > 3 * area.clientHeight
+    const behavior = instant || isFar || movesLittle() ? 'instant' : 'smooth'
+    area.scrollTo({ top: area.scrollHeight, behavior })
   }, [])
 
   const actions = useMemo(() => {

@@ -1,7 +1,8 @@
 import { ArrowDown, History } from 'lucide-react'
 import { Fragment, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import type { VynAiMessage } from '../../../shared/assistant/index.ts'
+import type { VynAiActivitySnapshot, VynAiMessage } from '../../../shared/assistant/index.ts'
 import { Button, Spinner, useNextPageSentinel } from '../../kit/index.ts'
+import { messageActivitySnapshots } from '../activity/message-activity.ts'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
 import { VynAiSystemNotice } from '../system-notice.tsx'
 import { dividerLabel, startOfDay } from './message-times.ts'
@@ -88,6 +89,13 @@ const Rows = ({ end }: { end: TranscriptEnd }) => {
     () => transcriptRows(messages, showSuperseded),
     [messages, showSuperseded],
   )
+  const inProgress = useTurn(turn => turn.responseInProgress)
+  // Steps of a turn under way stand with the reply in progress, and change often.
+  const observed = useConversationState(state => (inProgress ? null : state.liveActivity))
+  const activities = useMemo(
+    () => messageActivitySnapshots(messages, observed, inProgress),
+    [messages, observed, inProgress],
+  )
   const { start, sentinel } = useEarlierRows(rows.length, end)
 
   const { follow } = end
@@ -101,7 +109,7 @@ const Rows = ({ end }: { end: TranscriptEnd }) => {
         <Fragment key={row.message.id}>
           {superseded > 0 && toggleAt === start + place && <SupersededToggle count={superseded} />}
           {row.startsGroup && <TimeDivider createdAt={row.message.created_at} today={today} />}
-          <Row row={row} />
+          <Row row={row} activity={activities.get(row.message.id)} />
         </Fragment>
       ))}
       <MissingOutcome />
@@ -111,10 +119,11 @@ const Rows = ({ end }: { end: TranscriptEnd }) => {
   )
 }
 
-const Row = ({ row: { message, repeatsResult } }: { row: TranscriptRow }) => {
-  if (message.role === 'owner') return <OwnerRow message={message} />
+const Row = ({ row, activity }: { row: TranscriptRow; activity: VynAiActivitySnapshot | undefined }) => {
+  const { message, repeatsResult, answers } = row
+  if (message.role === 'owner') return <OwnerRow message={message} activity={activity} />
   if (message.role === 'system') return <Notice message={message} />
-  return <ReplyRow message={message} repeatsResult={repeatsResult} />
+  return <ReplyRow {...{ message, repeatsResult, answers, activity }} />
 }
 
 const Notice = ({ message }: { message: VynAiMessage }) => {
