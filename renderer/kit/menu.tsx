@@ -29,12 +29,24 @@ const placed = ({ side = 'bottom', align = 'end', shift }: Place) => ({
 })
 
 /** A list of actions behind a button. */
-export const Menu = ({ trigger, open, onOpenChange, width, children, ...place }: Placed & { children: ReactNode }) => (
+export const Menu = ({
+  trigger,
+  open,
+  onOpenChange,
+  width,
+  label,
+  children,
+  ...place
+}: Placed & {
+  /** Without one it is named after its button. */
+  label?: string
+  children: ReactNode
+}) => (
   <Base.Root open={open} onOpenChange={onOpenChange && (next => onOpenChange(next))} modal={false}>
     <Base.Trigger render={trigger} />
     <Base.Portal>
       <Base.Positioner {...placed(place)}>
-        <Base.Popup className={styles.menu} style={{ width }}>
+        <Base.Popup className={styles.menu} style={{ width }} aria-label={label}>
           {children}
         </Base.Popup>
       </Base.Positioner>
@@ -90,14 +102,26 @@ export interface MenuItemProps {
   /** Whether this one of several is in force; absent for a plain action. */
   chosen?: boolean
   disabled?: boolean
+  /** Why it is disabled. */
+  title?: string
   detail?: ReactNode
   onSelect: () => void
   children: ReactNode
 }
 
-export const MenuItem = ({ icon: Icon, danger, chosen, disabled, detail, onSelect, children }: MenuItemProps) => (
+export const MenuItem = ({
+  icon: Icon,
+  danger,
+  chosen,
+  disabled,
+  title,
+  detail,
+  onSelect,
+  children,
+}: MenuItemProps) => (
   <Base.Item
     disabled={disabled}
+    title={title}
     onClick={onSelect}
     {...(chosen !== undefined && { role: 'menuitemradio', 'aria-checked': chosen })}
     className={classes(styles.item, danger && styles.danger, chosen && styles.chosen)}

@@ -76,6 +76,9 @@ export interface PageState {
   error: string
   /** Null until they have been read, or when they could not be. */
   settings: VynAiSettings | null
+  savingPersona: boolean
+  /** What the user has chosen for the next messages; whether the account may use it is another question. */
+  permissionMode: VynAiPermissionMode
 
   draft: string
   /** Where the caret goes once the draft is shown. */
@@ -124,6 +127,8 @@ export const emptyConversation = (now: number): ConversationState => ({
   settingsLoading: true,
   error: '',
   settings: null,
+  savingPersona: false,
+  permissionMode: 'auto',
   draft: '',
   pendingCaret: null,
   pendingAttachments: [],
