@@ -25,8 +25,13 @@ export const GeneralCard = ({
   options,
   rights: { isNew, sees, may },
   set,
+  takesFocus,
   readOptions,
-}: CardProps & { readOptions: () => Promise<ProductComposerOptions | undefined> }) => {
+}: CardProps & {
+  /** The editor has just opened; whoever comes back to this section stays on its tab. */
+  takesFocus: boolean
+  readOptions: () => Promise<ProductComposerOptions | undefined>
+}) => {
   const creation = (field: 'itemGroup' | 'brand') => ({
     offered: may(field),
     options,
@@ -49,7 +54,7 @@ export const GeneralCard = ({
             label="SKU *"
             placeholder="e.g. COFFEE-001"
             maxLength={140}
-            autoFocus={isNew}
+            autoFocus={takesFocus && isNew}
             disabled={!isNew || !may('itemCode')}
             value={form.itemCode}
             onChange={({ target }) => set('itemCode', target.value)}
@@ -60,7 +65,7 @@ export const GeneralCard = ({
             label="Product name *"
             placeholder="e.g. Premium Coffee"
             maxLength={140}
-            autoFocus={!isNew}
+            autoFocus={takesFocus && !isNew}
             disabled={!may('itemName')}
             value={form.itemName}
             onChange={({ target }) => set('itemName', target.value)}

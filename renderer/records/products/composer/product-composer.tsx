@@ -95,7 +95,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
   const isNew = productId === undefined
   const { options, stored, failure, loading, optionsAreOld, readOptions, readPermitted } = useEditorAnswers(productId)
   const sessionCurrency = useAppStore(state => state.session?.currency)
-  const [section, setSection] = useState<Section>('general')
+  const [section, setSection] = useState<Section>()
 
   // Filled once; later answers change what may be written, never what was typed.
   const [draft, setDraft] = useState<ProductDraft>()
@@ -164,7 +164,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
     },
   }
   const cards: Record<Section, () => ReactNode> = {
-    general: () => <GeneralCard {...card} readOptions={readOptions} />,
+    general: () => <GeneralCard {...card} takesFocus={section === undefined} readOptions={readOptions} />,
     description: () => <DescriptionCard {...card} />,
     images: () => (
       <ImagesCard
