@@ -82,3 +82,37 @@ export const ComposerSection = ({
     </section>
   )
 }
+
+/** Several entries inside a section without padding, each a row of fields. `className` gives the table its columns. */
+export const ComposerTable = ({
+  label,
+  heads,
+  className,
+  children,
+}: {
+  label: string
+  heads: readonly { title: string; numeric?: boolean }[]
+  className?: string
+  children: ReactNode
+}) => (
+  <div role="table" aria-label={label} className={classes(styles.table, className)}>
+    {/* biome-ignore lint/a11y/useFocusableInteractive: a heading row takes no focus */}
+    <div role="row" className={styles.head}>
+      {heads.map(({ title, numeric }) => (
+        // biome-ignore lint/a11y/useFocusableInteractive: nor does a heading
+        <span key={title} role="columnheader" className={classes(numeric && styles.numeric)}>
+          {title}
+        </span>
+      ))}
+    </div>
+    {children}
+  </div>
+)
+
+/** Its cells have the role "cell". */
+export const ComposerRow = ({ className, children }: { className?: string; children: ReactNode }) => (
+  // biome-ignore lint/a11y/useFocusableInteractive: the fields inside take the focus
+  <div role="row" className={classes(styles.row, className)}>
+    {children}
+  </div>
+)

@@ -111,6 +111,8 @@ export const TextArea = ({
 export interface Choice<T extends string> {
   value: T
   label: string
+  /** Says what is chosen, but can't be. */
+  disabled?: boolean
 }
 
 /** What a select opens. */
@@ -125,7 +127,12 @@ export const ChoiceList = <T extends string>({ choices }: { choices: readonly Ch
     >
       <Select.Popup className={styles.choices}>
         {choices.map(choice => (
-          <Select.Item key={choice.value} value={choice.value} className={styles.choice}>
+          <Select.Item
+            key={choice.value}
+            value={choice.value}
+            disabled={choice.disabled}
+            className={classes(styles.choice, choice.disabled && styles.off)}
+          >
             <Select.ItemText>{choice.label}</Select.ItemText>
             <Select.ItemIndicator>
               <Check />

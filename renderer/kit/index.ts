@@ -10,7 +10,14 @@
 export { Badge, type Tone } from './badge.tsx'
 export { Button, type ButtonProps, LinkButton, PlainIconButton } from './button.tsx'
 export { classes } from './classes.ts'
-export { ComposerColumns, ComposerNotices, ComposerSection, ComposerToolbar } from './composer.tsx'
+export {
+  ComposerColumns,
+  ComposerNotices,
+  ComposerRow,
+  ComposerSection,
+  ComposerTable,
+  ComposerToolbar,
+} from './composer.tsx'
 export { type CsvCell, createCsv } from './csv.ts'
 export { tellCutText } from './cut-text.ts'
 export { DateField } from './date-field.tsx'
@@ -40,6 +47,7 @@ export { useNextPageSentinel } from './next-page.ts'
 export { Notice } from './notice.tsx'
 export { NumberField } from './number-field.tsx'
 export {
+  amountFrom,
   currencyFractionDigits,
   fileSize,
   formatDashboardMoney,

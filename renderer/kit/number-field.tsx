@@ -2,8 +2,8 @@ import { useLayoutEffect, useRef } from 'react'
 import { TextField, type TextFieldProps } from './field.tsx'
 
 /**
- * A number, or none when it is empty. `onChange` gets the typed text and decides what number it makes; an emptied field or a decimal point that
- * still waits for its digits stay as they are until the field is left.
+ * A number, or none when it is empty. `onChange` gets the typed text and decides what number it makes; an emptied field
+ * or a decimal point that still waits for its digits stay as they are until the field is left.
  */
 export const NumberField = ({
   value,
@@ -17,7 +17,11 @@ export const NumberField = ({
 
   useLayoutEffect(() => {
     const field = input.current
-    if (field && !field.validity.badInput && Number(field.value) !== value) field.value = String(value)
+    if (!field || field.validity.badInput) return
+    // Whoever types "0.05" into a field that is empty at 0 is not disturbed on the way.
+    const differs =
+      field === document.activeElement ? Number(field.value) !== Number(value) : field.value !== `${value}`
+    if (differs) field.value = String(value)
   })
 
   return (

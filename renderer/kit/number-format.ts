@@ -54,6 +54,12 @@ export const fileSize = (bytes: number): string => {
   return bytes < 1_024 ? `${bytes} B` : `${Math.round(bytes / 1_024)} KB`
 }
 
+/** The amount that a field holds; 0 when it is empty, below 0 or no number. */
+export const amountFrom = (text: string): number => {
+  const value = Number(text)
+  return Number.isFinite(value) ? Math.max(0, value) : 0
+}
+
 const MONEY_COLUMN =
   /amount|rate|price|total|subtotal|balance|paid|outstanding|payable|receivable|tax|discount|charge|cost|value/i
 const QUANTITY_COLUMN = /(qty|quantity|stock|count|units?)(?!\w)/i

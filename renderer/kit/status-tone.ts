@@ -5,8 +5,17 @@ const tones: Record<string, Tone> = {
   overdue: 'danger',
   cancelled: 'danger',
   unpaid: 'danger',
+  due: 'danger',
+  partial: 'warning',
+  'partly-paid': 'warning',
   draft: 'neutral',
 }
 
-/** The tone of a record's status; what needs nobody's attention is green. */
-export const statusTone = (status: string): Tone => tones[status.trim().toLowerCase().replace(/\s+/g, '-')] ?? 'success'
+/** The tone of a record's status; what needs nobody's attention is green. `own` are those that a screen sees otherwise. */
+export const statusTone = (status: string, own: Readonly<Record<string, Tone>> = {}): Tone => {
+  const key = status
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+  return own[key] ?? tones[key] ?? 'success'
+}

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
+import { amountFrom } from '../../kit/index.ts'
 import {
   addItem,
-  amountFrom,
   areLinesValid,
   changeUnit,
   draftTotals,

@@ -3,6 +3,7 @@
 
 import { maximumInvoiceAmount, maximumInvoiceQuantity } from '../../../shared/invoice-limits.ts'
 import { compact } from '../../../shared/plain-checks.ts'
+import { amountFrom } from '../../kit/index.ts'
 
 export interface ProductUnit {
   uom: string
@@ -38,13 +39,6 @@ type Lines = readonly InvoiceDraftLine[]
 
 const MAXIMUM_LINES = 100
 
-/** The number that a field holds; 0 when it is empty or holds none. */
-export const numberValue = (text: string): number => {
-  const value = Number(text)
-  return Number.isFinite(value) ? value : 0
-}
-
-export const amountFrom = (text: string): number => Math.max(0, numberValue(text))
 export const percentageFrom = (text: string): number => Math.min(100, amountFrom(text))
 
 /** One more of a product: on its line in the usual unit, or on a new one. */

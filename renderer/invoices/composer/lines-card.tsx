@@ -1,7 +1,10 @@
 import { ChevronDown, Package, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import {
+  amountFrom,
+  ComposerRow,
   ComposerSection,
+  ComposerTable,
   formatMoney,
   IconButton,
   Money,
@@ -11,7 +14,6 @@ import {
   SelectField,
 } from '../../kit/index.ts'
 import {
-  amountFrom,
   changeUnit,
   type InvoiceDraftLine,
   lineEstimate,
@@ -21,6 +23,16 @@ import {
   updateLine,
 } from './draft-lines.ts'
 import styles from './lines-card.module.css'
+
+const heads = [
+  { title: '#' },
+  { title: 'Product' },
+  { title: 'Quantity / unit' },
+  { title: 'Price', numeric: true },
+  { title: 'Discount', numeric: true },
+  { title: '' },
+  { title: 'Estimate', numeric: true },
+]
 
 /** What is sold, and below it the search that adds more. */
 export const LinesCard = ({
@@ -50,24 +62,11 @@ export const LinesCard = ({
       text="Add products, then adjust quantity, unit, price and discount."
       className={styles.card}
     >
-      <div role="table" aria-label="Products & services" className={styles.table}>
-        {/* biome-ignore lint/a11y/useFocusableInteractive: a heading row takes no focus */}
-        <div role="row" className={styles.head}>
-          {['#', 'Product', 'Quantity / unit', 'Price', 'Discount'].map(title => (
-            // biome-ignore lint/a11y/useFocusableInteractive: nor does a heading
-            <span key={title} role="columnheader">
-              {title}
-            </span>
-          ))}
-          {/* biome-ignore lint/a11y/useFocusableInteractive: nor does a heading */}
-          <span role="columnheader" className={styles.estimateHead}>
-            Estimate
-          </span>
-        </div>
+      <ComposerTable label="Products & services" heads={heads} className={styles.table}>
         {lines.map((line, index) => (
           <Line key={line.key} line={line} position={index + 1} currency={currency} onChange={onChange} />
         ))}
-      </div>
+      </ComposerTable>
       {lines.length === 0 && (
         <div className={styles.empty}>
           <Package size={22} />
@@ -128,8 +127,7 @@ const Line = ({
   const units = line.units.map(unit => unit.uom)
   const update = (change: Parameters<typeof updateLine>[2]) => onChange(lines => updateLine(lines, key, change))
   return (
-    // biome-ignore lint/a11y/useFocusableInteractive: the fields inside take the focus
-    <div role="row" className={styles.line}>
+    <ComposerRow className={styles.line}>
       <span role="cell" className={styles.position}>
         {position}
       </span>
@@ -188,6 +186,6 @@ const Line = ({
       <span role="cell" className={styles.estimate}>
         <Money>{formatMoney(lineEstimate(line), currency)}</Money>
       </span>
-    </div>
+    </ComposerRow>
   )
 }
