@@ -68,10 +68,16 @@ export const ProductListPage = listPage<ProductListProps>(
 export const ProductComposer = lazyPage<{ productId?: string }>(
   async () => (await import('../records/index.ts')).ProductComposer,
 )
-export const ExpenseListPage = later<{ allowDraftActions: boolean }>('Expenses')
-export const ExpenseComposer = later<{ expenseId?: string }>('Expense')
-export const ProjectListPage = later<NoProps>('Projects')
-export const ProjectTaskBoardPage = later<{ id: string }>('Task board')
+export const ExpenseListPage = listPage<{ allowDraftActions: boolean }>(
+  async () => (await import('../records/index.ts')).ExpenseListPage,
+)
+export const ExpenseComposer = lazyPage<{ expenseId?: string }>(
+  async () => (await import('../records/index.ts')).ExpenseComposer,
+)
+export const ProjectListPage = listPage<NoProps>(async () => (await import('../records/index.ts')).ProjectListPage)
+export const ProjectTaskBoardPage = lazyPage<{ id: string }>(
+  async () => (await import('../records/index.ts')).ProjectTaskBoardPage,
+)
 export const FilesPage = lazyPage<{ canWrite: boolean }>(async () => (await import('../files/index.ts')).FilesPage)
 export const FilesUnavailablePage = lazyPage<{ reason: string }>(
   async () => (await import('../files/index.ts')).FilesUnavailablePage,

@@ -1,0 +1,99 @@
+import { ComposerSection, cells, DateField, formatMoney, Money, SelectField } from '../../kit/index.ts'
+import { initialFrom, useAppStore } from '../../shell/index.ts'
+import styles from './expense-cards.module.css'
+import { type ExpenseClaimOptions, type ExpenseDraft, totalOf, withCompany } from './expense-form.ts'
+
+export const OwnerCard = ({ draft, options }: { draft: ExpenseDraft; options?: ExpenseClaimOptions }) => {
+  const employee = options?.employees.find(({ name }) => name === draft.employee)
+  return (
+    <ComposerSection title="Expense owner" text="The employee claiming this business expense.">
+      {employee ? (
+        <div className={styles.owner}>
+          <span className={cells.avatar} aria-hidden="true">
+            {initialFrom(employee.employee_name)}
+          </span>
+          <span className={cells.stacked}>
+            <strong>{employee.employee_name}</strong>
+            <small>{employee.name}</small>
+          </span>
+          <span>{employee.department || 'No department'}</span>
+          <span>{employee.company}</span>
+        </div>
+      ) : (
+        <p className={styles.quiet}>
+          {options?.employees.length ? 'No employee is chosen.' : 'No active employee is available for this company.'}
+        </p>
+      )}
+    </ComposerSection>
+  )
+}
+
+/** What holds for the whole claim. */
+export const SettingsCard = ({
+  draft,
+  options,
+  onChange,
+  onChoose,
+}: {
+  draft: ExpenseDraft
+  options?: ExpenseClaimOptions
+  onChange: (change: (draft: ExpenseDraft) => ExpenseDraft) => void
+  onChoose: (change: Partial<Pick<ExpenseDraft, 'employee' | 'project' | 'costCenter'>>) => void
+}) => {
+  const companies = useAppStore(state => state.session?.companies) ?? []
+  return (
+    <ComposerSection title="Expense settings">
+      <SelectField
+        label="Company"
+        value={draft.company}
+        choices={companies.map(({ name }) => ({ value: name, label: name }))}
+        onChange={company => onChange(now => withCompany(now, company))}
+      />
+      <SelectField
+        label="Employee"
+        value={draft.employee}
+        choices={[
+          { value: '', label: 'Select employee' },
+          ...(options?.employees ?? []).map(({ name, employee_name }) => ({ value: name, label: employee_name })),
+        ]}
+        error={draft.employee === '' && options?.employees.length ? 'Choose the employee.' : null}
+        onChange={employee => onChoose({ employee })}
+      />
+      <DateField
+        label="Posting date"
+        value={draft.postingDate}
+        onChange={postingDate => onChange(now => ({ ...now, postingDate }))}
+      />
+      <SelectField
+        label="Project"
+        value={draft.project}
+        choices={[
+          { value: '', label: 'No project' },
+          ...(options?.projects ?? []).map(({ name, project_name }) => ({ value: name, label: project_name })),
+        ]}
+        onChange={project => onChoose({ project })}
+      />
+      <SelectField
+        label="Cost center"
+        value={draft.costCenter}
+        choices={[
+          { value: '', label: 'Company default' },
+          ...(options?.costCenters ?? []).map(name => ({ value: name, label: name })),
+        ]}
+        onChange={costCenter => onChoose({ costCenter })}
+      />
+    </ComposerSection>
+  )
+}
+
+export const TotalCard = ({ draft, currency }: { draft: ExpenseDraft; currency: string }) => {
+  const count = draft.lines.length
+  return (
+    <ComposerSection title="Total claimed" className={styles.total}>
+      <Money>{formatMoney(totalOf(draft), currency)}</Money>
+      <p>
+        {count} expense {count === 1 ? 'line' : 'lines'} · the server validates accounts and approval on save.
+      </p>
+    </ComposerSection>
+  )
+}

@@ -1,0 +1,221 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import type { RendererApiRequest } from '../../../shared/api-request.ts'
+import { scriptBridge } from '../../shell/bridge.fixture.ts'
+import { navigate, pathname, useAppStore } from '../../shell/index.ts'
+import { emptyQueryCache } from '../../shell/query-client.ts'
+import { erpnextSession } from '../../shell/sessions.fixture.ts'
+import { ExpenseComposer } from './expense-composer.tsx'
+import {
+  type ExpenseClaimForm,
+  type ExpenseClaimOptions,
+  makeLine,
+  newClaim,
+  withNextLine,
+  withoutLine,
+} from './expense-form.ts'
+
+const person = (name: string, company: string) => ({ name, employee_name: `Ms ${name}`, company })
+const offered: Record<string, ExpenseClaimOptions> = {
+  'North Wind': {
+    company: 'North Wind',
+    canCreate: true,
+    currency: 'AED',
+    defaultEmployee: 'Bea',
+    employees: [person('Ada', 'North Wind'), person('Bea', 'North Wind')],
+    expenseTypes: ['Travel', 'Meals'],
+    projects: [{ name: 'P1', project_name: 'Refit' }],
+    costCenters: ['Shops'],
+  },
+  'South Wind': {
+    company: 'South Wind',
+    canCreate: false,
+    currency: 'SAR',
+    employees: [person('Cleo', 'South Wind')],
+    expenseTypes: ['Meals', 'Fuel'],
+    projects: [],
+    costCenters: [],
+  },
+}
+const stored: ExpenseClaimForm = {
+  company: 'North Wind',
+  employee: 'Ada',
+  postingDate: '2026-03-02',
+  project: 'P1',
+  costCenter: 'Closed',
+  expenses: [
+    { key: 'a', expenseDate: '2026-03-01', expenseType: 'Travel', description: 'Ferry', amount: 10.25 },
+    { key: 'b', expenseDate: '2026-03-01', expenseType: 'Meals', description: '', amount: 0.35 },
+  ],
+  actions: { canEdit: true },
+}
+
+let client: QueryClient
+let server: Record<string, (request: RendererApiRequest & { params?: { company?: string } }) => unknown>
+let sent: unknown[]
+
+beforeEach(() => {
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  useAppStore.getState().setSession(erpnextSession())
+  client = new QueryClient({ defaultOptions: { queries: { retry: false, staleTime: 30_000 } } })
+  sent = []
+  server = {
+    expense_claim_options: ({ params }) => offered[params?.company ?? ''],
+    expense_claim_form: () => stored,
+    create_expense_claim: () => ({ id: 'EXP/1' }),
+    update_expense_claim: () => ({ id: 'EXP/1' }),
+  }
+  scriptBridge().bridge.api.mockImplementation(async request => {
+    if (request.method === 'POST') sent.push(request.body)
+    return server[request.path.split('.').at(-1) ?? '']?.(request)
+  })
+  navigate('/expenses/new')
+})
+afterEach(cleanup)
+
+const show = (expenseId?: string) =>
+  render(
+    <QueryClientProvider client={client}>
+      <ExpenseComposer expenseId={expenseId} />
+    </QueryClientProvider>,
+  )
+const control = (name: string) =>
+  screen.findByLabelText<HTMLInputElement>(name, { selector: 'input, textarea, [role=combobox]' })
+const fill = async (name: string, value: string) => fireEvent.change(await control(name), { target: { value } })
+const chosen = async (name: string) => (await control(name)).textContent
+const choose = async (name: string, option: string) => {
+  const user = userEvent.setup()
+  await user.click(await control(name))
+  await user.click(await screen.findByRole('option', { name: option }))
+}
+const button = (name: string) => screen.findByRole<HTMLButtonElement>('button', { name })
+const total = () => screen.getByRole('region', { name: 'Total claimed' }).textContent
+
+it('files a claim for the usual employee, once it is complete, and again after a refusal', async () => {
+  show()
+  expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Ms Bea', 'Travel'])
+  const save = await button('Save to drafts')
+  expect([save.disabled, (await button('Remove expense 1')).disabled]).toEqual([true, true])
+
+  const user = userEvent.setup()
+  await user.type(await control('Expense 1 amount'), '0.05')
+  expect((await control('Expense 1 amount')).valueAsNumber).toBe(0.05)
+  await fill('Expense 1 date', '2026-03-01')
+  await fill('Posting date', '2026-03-09')
+  fireEvent.click(await button('Add another expense'))
+  await fill('Expense 2 amount', '-4')
+  expect(save.disabled).toBe(true)
+  await fill('Expense 2 amount', '999999999999999')
+  expect(save.disabled).toBe(false)
+  await fill('Expense 1 amount', '1')
+  expect(save.disabled).toBe(true)
+  await fill('Expense 1 amount', '0.05')
+  await fill('Expense 2 amount', '10.6')
+  expect(total()).toContain('AED 11')
+  await choose('Expense 2 category', 'Select category')
+  expect(save.disabled).toBe(true)
+  // Another choice for the whole claim has its lines looked through again.
+  await choose('Project', 'Refit')
+  expect(await chosen('Expense 2 category')).toBe('Travel')
+
+  server.create_expense_claim = () => Promise.reject(new Error('The books are closed.'))
+  fireEvent.click(save)
+  await screen.findByText('The books are closed.')
+  server.create_expense_claim = () => ({ id: 'EXP/1' })
+  act(() => {
+    save.click()
+    save.click()
+  })
+  await waitFor(() => expect(pathname()).toBe('/expenses/EXP%2F1'))
+  const payload = {
+    company: 'North Wind',
+    employee: 'Bea',
+    postingDate: '2026-03-09',
+    project: 'P1',
+    remark: '',
+    expenses: [
+      { expenseDate: '2026-03-01', expenseType: 'Travel', description: '', amount: 0.05 },
+      { expenseDate: '2026-03-09', expenseType: 'Travel', description: '', amount: 10.6 },
+    ],
+  }
+  expect(sent).toEqual([
+    { payload, submit: 0 },
+    { payload, submit: 0 },
+  ])
+})
+
+it('fits a new claim to another company, and says when nothing may be filed there', async () => {
+  show()
+  await fill('Expense 1 amount', '5')
+  await choose('Company', 'South Wind')
+  await screen.findByText('You do not have permission to create Expense Claim drafts for this company.')
+  expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Ms Cleo', 'Meals'])
+  expect([(await button('Save to drafts')).disabled, total()?.includes('SAR 5')]).toEqual([true, true])
+  // Its options are still there, and count anew.
+  await choose('Company', 'North Wind')
+  expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Ms Bea', 'Meals'])
+  fireEvent.click(await button('Clear expense'))
+  expect([await chosen('Company'), await chosen('Expense 1 category')]).toEqual(['North Wind', 'Travel'])
+  expect(total()).toContain('AED 0')
+})
+
+it('changes a draft without giving it to somebody else', async () => {
+  // The cache still has the claim as it was before its last change.
+  client.setQueryData(['expense-claim-form', 'EXP/1'], { ...stored, remark: 'Before' })
+  server.expense_claim_form = () => ({
+    ...stored,
+    employee: 'Gone',
+    expenses: [{ ...stored.expenses[0], idx: 1, expenseType: 'Gone' }],
+  })
+  show('EXP/1')
+  expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Select employee', 'Select category'])
+  expect((await control('Expense notes')).value).toBe('')
+  const save = await button('Save changes')
+  await choose('Employee', 'Ms Ada')
+  expect([save.disabled, await chosen('Expense 1 category')]).toEqual([true, 'Select category'])
+  await choose('Expense 1 category', 'Meals')
+  await fill('Expense notes', 'By ferry')
+
+  // A renewed session reads all of it again; what was written stays, and goes where the claim may still be changed.
+  await act(async () => emptyQueryCache(client))
+  expect((await control('Expense notes')).value).toBe('By ferry')
+  server.expense_claim_form = () => ({ ...stored, remark: 'Else', actions: { canEdit: false } })
+  await act(() => client.invalidateQueries())
+  await waitFor(() => expect(save.disabled).toBe(true))
+  server.expense_claim_form = () => stored
+  await act(() => client.invalidateQueries())
+  await waitFor(() => expect(save.disabled).toBe(false))
+  fireEvent.click(save)
+  await waitFor(() => expect(pathname()).toBe('/expenses/EXP%2F1'))
+  const payload = {
+    company: 'North Wind',
+    employee: 'Ada',
+    postingDate: '2026-03-02',
+    project: 'P1',
+    remark: 'By ferry',
+    expenses: [{ expenseDate: '2026-03-01', expenseType: 'Meals', description: 'Ferry', amount: 10.25 }],
+  }
+  expect(sent).toEqual([{ name: 'EXP/1', payload, submit: 0 }])
+})
+
+it('holds one to a hundred lines', () => {
+  const full = { ...newClaim('North Wind'), lines: Array.from({ length: 100 }, () => makeLine('2026-03-01')) }
+  expect(withNextLine(full)).toBe(full)
+  const single = newClaim('North Wind')
+  expect(withoutLine(single, single.lines[0]?.key ?? '')).toBe(single)
+})
+
+it.each([
+  ['the claim', 'expense_claim_form'],
+  ['the choices', 'expense_claim_options'],
+])('says why %s could not be read, and reads again', async (_, name) => {
+  const answer = server[name]
+  server[name] = () => Promise.reject(new Error('The line is cut.'))
+  show('EXP/1')
+  await screen.findByText('The line is cut.')
+  if (answer) server[name] = answer
+  fireEvent.click(await button('Try again'))
+  expect(await chosen('Employee')).toBe('Ms Ada')
+})

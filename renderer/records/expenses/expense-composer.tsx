@@ -1,0 +1,151 @@
+import { useQuery } from '@tanstack/react-query'
+import { Save } from 'lucide-react'
+import { useState } from 'react'
+import {
+  Button,
+  ComposerColumns,
+  ComposerNotices,
+  ComposerSection,
+  ComposerToolbar,
+  ErrorState,
+  Notice,
+  PageLoader,
+  ReadNotice,
+  resolveCurrency,
+  TextArea,
+  useOneRun,
+  useReading,
+} from '../../kit/index.ts'
+import { navigate, pathSegment, useAppStore, useSaveShortcut, withShortcutHint } from '../../shell/index.ts'
+import { OwnerCard, SettingsCard, TotalCard } from './expense-cards.tsx'
+import {
+  claimOfForm,
+  cleared,
+  companyInView,
+  type ExpenseDraft,
+  fitted,
+  isComplete,
+  newClaim,
+  sentClaim,
+} from './expense-form.ts'
+import { ExpenseLinesCard } from './expense-lines-card.tsx'
+import { expenseOptionsQuery, saveExpense, useExpenseDraft, useExpenseSaved } from './expense-queries.ts'
+
+/** Writes a new claim, or changes the draft that `expenseId` names. It submits none. */
+export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
+  const isNew = expenseId === undefined
+  const session = useAppStore(state => state.session)
+  const [draft, setDraft] = useState(() =>
+    newClaim(isNew ? companyInView(session, useAppStore.getState().filters) : ''),
+  )
+
+  // The stored claim fills the form once. What is read of it later only tells whether it may still be changed.
+  const stored = useExpenseDraft(expenseId)
+  const [loaded, setLoaded] = useState(isNew)
+  if (!loaded && stored.since && stored.query.data) {
+    setLoaded(true)
+    setDraft(claimOfForm(stored.query.data))
+  }
+
+  const asked = useQuery(expenseOptionsQuery(draft.company))
+  // The last options stay in use while a renewed session reads everything anew.
+  const options = asked.data ?? draft.fittedTo
+  if (loaded && options && options !== draft.fittedTo) setDraft(fitted(draft, options, isNew))
+
+  const tellSaved = useExpenseSaved()
+  const saving = useOneRun('The expense could not be saved')
+  const mayWrite = isNew ? options?.canCreate === true : stored.query.data?.actions?.canEdit === true
+  const canSave = loaded && options !== undefined && mayWrite && isComplete(draft) && !saving.running
+  const save = () => {
+    if (!canSave) return
+    void saving.run(async () => {
+      const { id } = await saveExpense(expenseId, sentClaim(draft))
+      tellSaved()
+      if (saving.isShown()) navigate(`/expenses/${pathSegment(id)}`)
+    })
+  }
+  useSaveShortcut(save)
+
+  const reading = useReading(stored.query)
+  const choices = useReading(asked)
+  const failed =
+    !isNew && (reading.error || (!loaded && reading.problem)) ? reading : choices.error ? choices : undefined
+  if (failed && !stored.query.isFetching) {
+    return <ErrorState message={failed.error?.message ?? failed.problem?.message ?? ''} retry={failed.retry} />
+  }
+  if (!loaded || (!options && asked.isLoading)) return <PageLoader />
+
+  const label = isNew ? 'Save to drafts' : 'Save changes'
+  const currency = resolveCurrency(options?.currency, session?.currency)
+  /** Who claims and what for has to fit the company's choices at once. */
+  const choose = (change: Partial<Pick<ExpenseDraft, 'employee' | 'project' | 'costCenter'>>) =>
+    setDraft(now => {
+      const next = { ...now, ...change }
+      return now.fittedTo ? fitted(next, now.fittedTo, isNew) : next
+    })
+  return (
+    <>
+      <ComposerToolbar
+        caption="Business expense"
+        title={isNew ? 'New Expense' : `Edit ${expenseId}`}
+        backLabel="Back to expenses"
+        onBack={() => navigate(isNew ? '/expenses' : `/expenses/${pathSegment(expenseId)}`)}
+      >
+        {isNew && (
+          <Button
+            disabled={saving.running}
+            onClick={() => {
+              setDraft(cleared)
+              saving.forget()
+            }}
+          >
+            Clear expense
+          </Button>
+        )}
+        <Button
+          variant="primary"
+          icon={Save}
+          loading={saving.running}
+          disabled={!canSave}
+          title={withShortcutHint(label, 'save')}
+          onClick={save}
+        >
+          {label}
+        </Button>
+      </ComposerToolbar>
+      <ComposerNotices>
+        {saving.failure && (
+          <Notice tone="danger" dismissLabel="Dismiss error" onDismiss={saving.forget}>
+            {saving.failure}
+          </Notice>
+        )}
+        {isNew && options?.canCreate === false && (
+          <Notice tone="danger">You do not have permission to create Expense Claim drafts for this company.</Notice>
+        )}
+        <ReadNotice problem={reading.problem ?? choices.problem} />
+      </ComposerNotices>
+      <ComposerColumns
+        busy={saving.running}
+        side={
+          <>
+            <SettingsCard draft={draft} options={options} onChange={setDraft} onChoose={choose} />
+            <TotalCard draft={draft} currency={currency} />
+          </>
+        }
+      >
+        <OwnerCard draft={draft} options={options} />
+        <ExpenseLinesCard draft={draft} types={options?.expenseTypes ?? []} currency={currency} onChange={setDraft} />
+        <ComposerSection title="Expense notes" text="Optional context for the approver or accounts team.">
+          <TextArea
+            label="Expense notes"
+            quietLabel
+            maxLength={2000}
+            placeholder="Add a business reason, receipt reference or reimbursement note…"
+            value={draft.remark}
+            onChange={event => setDraft(now => ({ ...now, remark: event.target.value }))}
+          />
+        </ComposerSection>
+      </ComposerColumns>
+    </>
+  )
+}

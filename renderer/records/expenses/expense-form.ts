@@ -1,0 +1,193 @@
+// What the composer holds while a claim is written, how it changes, and when it may be saved. All of it is gone once the
+// page is left.
+
+import type { RendererSession } from '../../../shared/session.ts'
+import { isoDay, type WorkspaceFilters } from '../../shell/index.ts'
+
+export const maximumExpenseAmount = 999_999_999_999_999
+export const MAXIMUM_LINES = 100
+
+/** What one company offers. */
+export interface ExpenseClaimOptions {
+  company: string
+  canCreate: boolean
+  currency: string
+  /** The employee to begin with. */
+  defaultEmployee?: string
+  employees: { name: string; employee_name: string; department?: string; company: string }[]
+  expenseTypes: string[]
+  projects: { name: string; project_name: string }[]
+  costCenters: string[]
+}
+
+export interface ExpenseLine {
+  /** Tells the lines of a form apart; never sent. */
+  key: string
+  /** As "yyyy-MM-dd". */
+  expenseDate: string
+  expenseType: string
+  description: string
+  amount: number
+}
+
+export interface ExpenseClaimForm {
+  company: string
+  employee: string
+  postingDate: string
+  project?: string
+  costCenter?: string
+  remark?: string
+  expenses: ExpenseLine[]
+  actions?: { canEdit?: unknown }
+}
+
+/** Empty texts stand for what isn't chosen. */
+export interface ExpenseDraft {
+  company: string
+  employee: string
+  postingDate: string
+  project: string
+  costCenter: string
+  remark: string
+  lines: ExpenseLine[]
+  /** The options that the draft was last fitted to. */
+  fittedTo?: ExpenseClaimOptions
+}
+
+export const makeLine = (expenseDate: string, expenseType = ''): ExpenseLine => ({
+  key: crypto.randomUUID(),
+  expenseDate,
+  expenseType,
+  description: '',
+  amount: 0,
+})
+
+/** The company that is looked at, else the first one. */
+export const companyInView = (session: RendererSession | null, filters: WorkspaceFilters): string => {
+  const companies = session?.companies ?? []
+  return (companies.find(({ name }) => name === filters.company) ?? companies[0])?.name ?? ''
+}
+
+export const newClaim = (company: string): ExpenseDraft => {
+  const today = isoDay(new Date())
+  return {
+    company,
+    employee: '',
+    postingDate: today,
+    project: '',
+    costCenter: '',
+    remark: '',
+    lines: [makeLine(today)],
+  }
+}
+
+export const claimOfForm = ({
+  company,
+  employee,
+  postingDate,
+  project = '',
+  costCenter = '',
+  remark = '',
+  expenses,
+}: ExpenseClaimForm): ExpenseDraft => ({
+  company,
+  employee,
+  postingDate,
+  project,
+  costCenter,
+  remark,
+  lines: expenses,
+})
+
+const usualEmployee = ({ defaultEmployee, employees }: ExpenseClaimOptions): string =>
+  (employees.find(({ name }) => name === defaultEmployee) ?? employees[0])?.name ?? ''
+
+/**
+ * Drops what the company doesn't offer. A new claim gets the usual employee and category instead; in a stored one they
+ * stay empty until somebody chooses: nobody else's expenses may become theirs unnoticed.
+ */
+export const fitted = (draft: ExpenseDraft, options: ExpenseClaimOptions, isNew: boolean): ExpenseDraft => {
+  const { employees, expenseTypes, projects, costCenters } = options
+  const usualType = (isNew && expenseTypes[0]) || ''
+  return {
+    ...draft,
+    fittedTo: options,
+    employee: employees.some(({ name }) => name === draft.employee)
+      ? draft.employee
+      : isNew
+        ? usualEmployee(options)
+        : '',
+    project: projects.some(({ name }) => name === draft.project) ? draft.project : '',
+    costCenter: costCenters.includes(draft.costCenter) ? draft.costCenter : '',
+    lines: draft.lines.map(line =>
+      expenseTypes.includes(line.expenseType) ? line : { ...line, expenseType: usualType },
+    ),
+  }
+}
+
+/** The lines stay; they are fitted once the other company's options are there. */
+export const withCompany = (draft: ExpenseDraft, company: string): ExpenseDraft => ({
+  ...draft,
+  company,
+  employee: '',
+  project: '',
+  costCenter: '',
+  fittedTo: undefined,
+})
+
+export const withLine = (draft: ExpenseDraft, key: string, change: Partial<ExpenseLine>): ExpenseDraft => ({
+  ...draft,
+  lines: draft.lines.map(line => (line.key === key ? { ...line, ...change } : line)),
+})
+
+export const withoutLine = (draft: ExpenseDraft, key: string): ExpenseDraft =>
+  draft.lines.length > 1 ? { ...draft, lines: draft.lines.filter(line => line.key !== key) } : draft
+
+const nextLine = ({ postingDate, fittedTo }: ExpenseDraft) => makeLine(postingDate, fittedTo?.expenseTypes[0])
+
+export const withNextLine = (draft: ExpenseDraft): ExpenseDraft =>
+  draft.lines.length < MAXIMUM_LINES ? { ...draft, lines: [...draft.lines, nextLine(draft)] } : draft
+
+/** The company and the posting date stay. */
+export const cleared = (draft: ExpenseDraft): ExpenseDraft => ({
+  ...draft,
+  employee: draft.fittedTo ? usualEmployee(draft.fittedTo) : '',
+  project: '',
+  costCenter: '',
+  remark: '',
+  lines: [nextLine(draft)],
+})
+
+export const totalOf = ({ lines }: ExpenseDraft): number =>
+  lines.reduce((total, { amount }) => total + Math.max(0, amount), 0)
+
+export const isComplete = (draft: ExpenseDraft): boolean => {
+  const { company, employee, postingDate, lines } = draft
+  return (
+    company !== '' &&
+    employee !== '' &&
+    postingDate !== '' &&
+    lines.length >= 1 &&
+    lines.length <= MAXIMUM_LINES &&
+    lines.every(
+      ({ expenseDate, expenseType, amount }) =>
+        expenseDate !== '' && expenseType !== '' && amount > 0 && amount <= maximumExpenseAmount,
+    ) &&
+    totalOf(draft) <= maximumExpenseAmount
+  )
+}
+
+export const sentClaim = ({ company, employee, postingDate, project, costCenter, remark, lines }: ExpenseDraft) => ({
+  company,
+  employee,
+  postingDate,
+  ...(project !== '' && { project }),
+  ...(costCenter !== '' && { costCenter }),
+  remark,
+  expenses: lines.map(({ expenseDate, expenseType, description, amount }) => ({
+    expenseDate,
+    expenseType,
+    description,
+    amount,
+  })),
+})

@@ -1,0 +1,154 @@
+import { Plus, Trash2 } from 'lucide-react'
+import { memo } from 'react'
+import {
+  amountFrom,
+  Button,
+  ComposerRow,
+  ComposerSection,
+  ComposerTable,
+  DateField,
+  IconButton,
+  NumberField,
+  SelectField,
+  TextField,
+} from '../../kit/index.ts'
+import {
+  type ExpenseDraft,
+  type ExpenseLine,
+  MAXIMUM_LINES,
+  maximumExpenseAmount,
+  withLine,
+  withNextLine,
+  withoutLine,
+} from './expense-form.ts'
+import styles from './expense-lines-card.module.css'
+
+type Change = (change: (draft: ExpenseDraft) => ExpenseDraft) => void
+
+const heads = [
+  { title: '#' },
+  { title: 'Category / date' },
+  { title: 'Description' },
+  { title: 'Amount', numeric: true },
+  { title: '' },
+]
+
+export const ExpenseLinesCard = ({
+  draft: { lines },
+  types,
+  currency,
+  onChange,
+}: {
+  draft: ExpenseDraft
+  types: readonly string[]
+  currency: string
+  onChange: Change
+}) => {
+  const isFull = lines.length >= MAXIMUM_LINES
+  return (
+    <ComposerSection
+      title="Expense details"
+      text="Add each category, date, purpose and claimed amount."
+      className={styles.card}
+    >
+      <ComposerTable label="Expense details" heads={heads} className={styles.table}>
+        {lines.map((line, index) => (
+          <Line
+            key={line.key}
+            line={line}
+            position={index + 1}
+            isOnly={lines.length === 1}
+            types={types}
+            currency={currency}
+            onChange={onChange}
+          />
+        ))}
+      </ComposerTable>
+      <div className={styles.more}>
+        <Button
+          icon={Plus}
+          disabled={isFull}
+          title={isFull ? 'An expense claim can contain at most 100 lines' : undefined}
+          onClick={() => onChange(withNextLine)}
+        >
+          Add another expense
+        </Button>
+      </div>
+    </ComposerSection>
+  )
+}
+
+/** With a hundred of them, only the one that is being written is drawn again. */
+const Line = memo(
+  ({
+    line: { key, expenseDate, expenseType, description, amount },
+    position,
+    isOnly,
+    types,
+    currency,
+    onChange,
+  }: {
+    line: ExpenseLine
+    position: number
+    isOnly: boolean
+    types: readonly string[]
+    currency: string
+    onChange: Change
+  }) => {
+    const name = `Expense ${position}`
+    const update = (change: Partial<ExpenseLine>) => onChange(draft => withLine(draft, key, change))
+    return (
+      <ComposerRow className={styles.line}>
+        <span role="cell" className={styles.position}>
+          {position}
+        </span>
+        <span role="cell" className={styles.category}>
+          <SelectField
+            label={`${name} category`}
+            quietLabel
+            value={expenseType}
+            choices={[{ value: '', label: 'Select category' }, ...types.map(type => ({ value: type, label: type }))]}
+            error={expenseType === '' && types.length > 0 ? 'Choose a category.' : null}
+            onChange={type => update({ expenseType: type })}
+          />
+          <DateField
+            label={`${name} date`}
+            quietLabel
+            value={expenseDate}
+            onChange={date => update({ expenseDate: date })}
+          />
+        </span>
+        <span role="cell" className={styles.description}>
+          <TextField
+            label={`${name} description`}
+            quietLabel
+            maxLength={1000}
+            placeholder="What was this expense for?"
+            value={description}
+            onChange={event => update({ description: event.target.value })}
+          />
+        </span>
+        <span role="cell" className={styles.amount}>
+          <NumberField
+            label={`${name} amount`}
+            quietLabel
+            before={currency}
+            min={0.01}
+            max={maximumExpenseAmount}
+            step="any"
+            value={amount || ''}
+            onChange={text => update({ amount: amountFrom(text) })}
+          />
+        </span>
+        <span role="cell" className={styles.remove}>
+          <IconButton
+            label={`Remove expense ${position}`}
+            icon={Trash2}
+            disabled={isOnly}
+            onClick={() => onChange(draft => withoutLine(draft, key))}
+          />
+        </span>
+      </ComposerRow>
+    )
+  },
+)

@@ -1,0 +1,55 @@
+// What the screens of expense claims read and write. A change of expenses makes all of it stale.
+
+import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
+import { refreshAfter, useNumberedRecords, useReadSinceOpened } from '../../record-frame/index.ts'
+import { expenseFilterParams, readBusiness, type WorkspaceFilters, writeBusiness } from '../../shell/index.ts'
+import type { ExpenseClaimForm, ExpenseClaimOptions } from './expense-form.ts'
+
+export const useExpenses = (filters: WorkspaceFilters, search: string) => {
+  const { preset, from, to, company = '' } = filters
+  return useNumberedRecords({
+    queryKey: ['module', 'expenses', preset, from, to, company, search],
+    params: { domain: 'expenses', ...expenseFilterParams(filters), search },
+  })
+}
+
+/** Of one company. An answer about another one counts as none. */
+export const expenseOptionsQuery = (company: string) =>
+  queryOptions({
+    queryKey: ['expense-claim-options', company],
+    queryFn: () => readBusiness<ExpenseClaimOptions>('expense_claim_options', { company }),
+    enabled: company !== '',
+    select: options => (options?.company === company ? options : null),
+  })
+
+/** `since`: the draft was read since the page opened. What the cache kept may be from before the last change. */
+export const useExpenseDraft = (id: string | undefined) => {
+  const query = useQuery({
+    queryKey: ['expense-claim-form', id],
+    queryFn: () => readBusiness<ExpenseClaimForm>('expense_claim_form', { name: id }),
+    enabled: id !== undefined,
+    refetchOnMount: 'always',
+  })
+  return { query, ...useReadSinceOpened(query) }
+}
+
+/** Without an id a new claim. It stays a draft: claims are submitted in the workspace. */
+export const saveExpense = (id: string | undefined, payload: object) =>
+  id === undefined
+    ? writeBusiness<{ id: string }>('create_expense_claim', { payload, submit: 0 })
+    : writeBusiness<{ id: string }>('update_expense_claim', { name: id, payload, submit: 0 })
+
+export const useExpenseSaved = () => {
+  const client = useQueryClient()
+  return (): void =>
+    refreshAfter(client, {
+      gone: [],
+      stale: [
+        ['module', 'expenses'],
+        ['record-detail', 'expenses'],
+        ['expense-claim-form'],
+        ['dashboard'],
+        ['dashboard-activity'],
+      ],
+    })
+}

@@ -1,0 +1,55 @@
+// What the task board reads and writes. A change of projects or settings makes it stale.
+
+import { useInfiniteQuery, useQueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
+import { messageOf, useOneRun } from '../../kit/index.ts'
+import { readBusiness, writeBusiness } from '../../shell/index.ts'
+import { type ProjectTask, projectTaskBoardResponse, taskPageSize } from './project-workspace.ts'
+import { mayMove, mutableBoardStatuses } from './task-board.ts'
+
+export const useProjectWorkspace = (project: string) =>
+  useInfiniteQuery({
+    queryKey: ['project-workspace', project],
+    queryFn: async ({ pageParam: page }) =>
+      projectTaskBoardResponse(
+        await readBusiness('project_workspace', { project, page, page_size: taskPageSize }),
+        project,
+        page,
+      ),
+    initialPageParam: 1,
+    getNextPageParam: ({ hasMore, taskPage }) => (hasMore ? taskPage + 1 : undefined),
+  })
+
+/**
+ * Moves one task at a time to another column. The board shows what the server says: nothing moves before its tasks have
+ * been read again.
+ */
+export const useStatusChange = (project: string, reread: () => Promise<{ isError: boolean }>) => {
+  const client = useQueryClient()
+  const { running, run } = useOneRun('')
+  const [changingTask, setChangingTask] = useState('')
+  const [problem, setProblem] = useState('')
+
+  const changeStatus = (task: ProjectTask, status: string): void => {
+    if (!mutableBoardStatuses.has(status) || status === task.status || !mayMove(task)) return
+    void run(async () => {
+      setChangingTask(task.id)
+      setProblem('')
+      try {
+        await writeBusiness('set_project_task_status', { project, name: task.id, status, modified: task.modified })
+      } catch (reason) {
+        setProblem(messageOf(reason, 'The task status could not be updated.'))
+      }
+      if ((await reread()).isError) {
+        setProblem(
+          'The task status result could not be confirmed because the board did not refresh. Refresh the board before trying again.',
+        )
+      }
+      await Promise.all(
+        ['module', 'record-detail'].map(area => client.invalidateQueries({ queryKey: [area, 'projects'] })),
+      )
+    })
+  }
+  return { changing: running ? changingTask : null, problem, changeStatus }
+}
+export type StatusChange = ReturnType<typeof useStatusChange>
