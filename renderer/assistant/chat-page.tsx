@@ -1,9 +1,13 @@
-import { useRef } from 'react'
+import { useRef, useState } from 'react'
 import styles from './chat-page.module.css'
+import { effectivePermissionMode } from './choices/permission-modes.ts'
 import { Composer } from './composer/composer.tsx'
 import { ConversationContext, useOwnConversation, useRunningConversation } from './engine/index.ts'
 import { LibraryContext, useOwnLibrary } from './library/use-library.ts'
 import { ChatHeader } from './page/chat-header.tsx'
+import { type PageDialog, PageDialogs } from './page/page-dialogs.tsx'
+import { useRail } from './page/rail-place.ts'
+import { VynAiRail } from './rail/rail.tsx'
 import { Transcript } from './transcript/transcript.tsx'
 import { useTranscriptEnd } from './transcript/transcript-end.ts'
 
@@ -23,14 +27,20 @@ export const VynAiPage = ({
   const library = useOwnLibrary(conversation)
   const end = useTranscriptEnd()
   const field = useRef<HTMLTextAreaElement>(null)
+  const rail = useRail()
+  const [dialog, setDialog] = useState<PageDialog | null>(null)
 
   useRunningConversation(conversation, {
     chatId: initialChatId,
     onChatSelected,
     showEnd: end.showEnd,
     focusComposer: () => field.current?.focus(),
-    permissionMode: () => 'auto',
-    onConversationChosen: nothing,
+    permissionMode: () => effectivePermissionMode(conversation.get()),
+    onConversationChosen: () => {
+      const isNew = conversation.get().chatId === null
+      // What had the focus may be gone, and in a new chat the first thing to do is to write.
+      if (rail.uncover() || isNew) field.current?.focus()
+    },
     onJobStarted: nothing,
     isProject: projectId => library.get().projects.some(({ id }) => id === projectId),
     expandProject: library.expandProject,
@@ -43,12 +53,28 @@ export const VynAiPage = ({
     <ConversationContext value={conversation}>
       <LibraryContext value={library}>
         <div className={styles.page}>
+          <VynAiRail
+            open={rail.open}
+            onClose={rail.close}
+            onNewProject={() => setDialog({ kind: 'new-project' })}
+            onDeleteChat={chat => setDialog({ kind: 'delete-chat', chat })}
+          />
+          {rail.open && (
+            <button
+              type="button"
+              tabIndex={-1}
+              aria-label="Dismiss chat history"
+              className={styles.backdrop}
+              onClick={rail.close}
+            />
+          )}
           <section aria-label="Conversation" className={styles.column}>
-            <ChatHeader />
+            <ChatHeader rail={rail} />
             <Transcript end={end} />
             <Composer field={field} />
           </section>
         </div>
+        <PageDialogs dialog={dialog} onClose={() => setDialog(null)} />
       </LibraryContext>
     </ConversationContext>
   )

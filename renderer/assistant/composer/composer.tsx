@@ -3,6 +3,7 @@ import type { RefObject } from 'react'
 import type { VynAiReference } from '../../../shared/assistant/index.ts'
 import { fileSize, Notice } from '../../kit/index.ts'
 import { Chip, ChipList, ReferenceChips } from '../chips.tsx'
+import { PermissionControl } from '../choices/permission-control.tsx'
 import { referenceKey, removeMentionText, useConversation, useConversationState } from '../engine/index.ts'
 import { useLibraryState } from '../library/use-library.ts'
 import styles from './composer.module.css'
@@ -22,6 +23,7 @@ export const Composer = ({ field }: { field: RefObject<HTMLTextAreaElement | nul
         <MentionButton field={field} />
         <AttachButton />
         <span className={styles.actions}>
+          <PermissionControl />
           <SendButton field={field} />
         </span>
       </div>

@@ -1,30 +1,61 @@
-import { Square } from 'lucide-react'
-import { Button } from '../../kit/index.ts'
+import { ChevronRight, PanelLeft, Square } from 'lucide-react'
+import { Button, IconButton, tellCutText } from '../../kit/index.ts'
 import { useAppStore } from '../../shell/index.ts'
+import { PersonaControl } from '../choices/persona-control.tsx'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
+import { useLibraryState } from '../library/use-library.ts'
 import { useBusinessName } from './account-words.ts'
 import styles from './chat-header.module.css'
+import type { Rail } from './rail-place.ts'
 import { TurnStatus } from './turn-status.tsx'
 
-const useConversationTitle = (): string =>
-  useConversationState(({ chatId, chats }) => {
-    if (chatId === null) return 'New conversation'
-    return chats.find(({ id }) => id === chatId)?.title || 'Vyn AI conversation'
-  })
+/** The open chat, live or archived. */
+const useOpenChat = () => {
+  const chatId = useConversationState(state => state.chatId)
+  const live = useConversationState(({ chats }) => chats.find(({ id }) => id === chatId))
+  const archived = useLibraryState(state => state.archived?.find(({ id }) => id === chatId))
+  return { isNew: chatId === null, chat: live ?? archived }
+}
 
-/** Which conversation this is, how its turn stands, and what else the assistant offers. */
-export const ChatHeader = () => {
-  const title = useConversationTitle()
+const Heading = () => {
+  const { isNew, chat } = useOpenChat()
+  const draftProjectId = useConversationState(state => state.draftProjectId)
+  const projectId = isNew ? draftProjectId : chat?.project_id
+  const project = useLibraryState(({ projects }) => projects.find(({ id }) => id === projectId)?.name)
   const business = useBusinessName()
   const permissions = useAppStore(({ session }) => session?.permissions.length ?? 0)
+  const title = isNew ? 'New conversation' : chat?.title || 'Vyn AI conversation'
+  return (
+    <div className={styles.heading} onPointerOver={tellCutText}>
+      <h1>
+        {project && (
+          <>
+            <span>{project}</span>
+            <ChevronRight size={14} />
+          </>
+        )}
+        <strong>{title}</strong>
+      </h1>
+      <small>{`${business} · ${permissions} permission${permissions === 1 ? '' : 's'} in scope`}</small>
+    </div>
+  )
+}
+
+/** Which conversation this is, how its turn stands, and what else the assistant offers. */
+export const ChatHeader = ({ rail: { open, toggle, flip } }: { rail: Rail }) => {
   return (
     <header className={styles.header}>
-      <div className={styles.heading}>
-        <h1 title={title}>{title}</h1>
-        <p>{`${business} · ${permissions} permission${permissions === 1 ? '' : 's'} in scope`}</p>
-      </div>
+      <IconButton
+        ref={toggle}
+        label={open ? 'Hide chat history' : 'Show chat history'}
+        icon={PanelLeft}
+        aria-expanded={open}
+        onClick={flip}
+      />
+      <Heading />
       <TurnStatus />
       <StopButton />
+      <PersonaControl />
     </header>
   )
 }
@@ -36,7 +67,14 @@ const StopButton = () => {
   const working = useTurn(turn => turn.working)
   if (!isOpen || !(working || stopping)) return null
   return (
-    <Button size="small" icon={Square} loading={stopping} aria-label="Stop generating" onClick={stopGenerating}>
+    <Button
+      size="small"
+      icon={Square}
+      className={styles.stop}
+      loading={stopping}
+      aria-label="Stop generating"
+      onClick={stopGenerating}
+    >
       {stopping ? 'Stopping…' : 'Stop'}
     </Button>
   )

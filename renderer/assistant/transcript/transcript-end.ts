@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { type RefObject, useCallback, useMemo, useRef, useState } from 'react'
 
 /** Within this distance the reader counts as being at the end. */
 const NEAR = 72
@@ -13,6 +13,8 @@ export interface TranscriptEnd {
   /** From now on the end stays in view; `instant` says how the next change gets there. */
   showEnd: (how?: { instant: boolean }) => void
   jumpToLatest: () => void
+  /** Stays at the end when the composer below grows or the window changes. Returns its stop. */
+  watchSize: () => () => void
 }
 
 const movesLittle = () => window.matchMedia?.('(prefers-reduced-motion: reduce)').matches
@@ -59,17 +61,14 @@ export const useTranscriptEnd = (): TranscriptEnd => {
         showEnd()
         scroll(false)
       },
+      watchSize: () => {
+        const observer = new ResizeObserver(() => {
+          if (reader.current.isAtEnd) scroll(true)
+        })
+        if (scroller.current) observer.observe(scroller.current)
+        return () => observer.disconnect()
+      },
     } satisfies Partial<TranscriptEnd>
-  }, [scroll])
-
-  // The composer below has grown, or the window has changed.
-  useEffect(() => {
-    if (!scroller.current || !window.ResizeObserver) return
-    const observer = new ResizeObserver(() => {
-      if (reader.current.isAtEnd) scroll(true)
-    })
-    observer.observe(scroller.current)
-    return () => observer.disconnect()
   }, [scroll])
 
   return { scroller, showJump, ...actions }

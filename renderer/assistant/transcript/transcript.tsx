@@ -1,5 +1,5 @@
 import { ArrowDown, History } from 'lucide-react'
-import { Fragment, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { Fragment, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { VynAiActivitySnapshot, VynAiMessage } from '../../../shared/assistant/index.ts'
 import { Button, Spinner, useNextPageSentinel } from '../../kit/index.ts'
 import { messageActivitySnapshots } from '../activity/message-activity.ts'
@@ -98,7 +98,8 @@ const Rows = ({ end }: { end: TranscriptEnd }) => {
   )
   const { start, sentinel } = useEarlierRows(rows.length, end)
 
-  const { follow } = end
+  const { follow, watchSize } = end
+  useEffect(() => watchSize(), [watchSize])
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever changes the end is followed
   useLayoutEffect(() => follow(), [messages, working, follow])
 

@@ -1,0 +1,56 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+
+/** In a window of at most this width the chats lie over the conversation. */
+const RAIL_BREAKPOINT = 1000
+
+const isNarrow = () => window.innerWidth <= RAIL_BREAKPOINT
+
+/** What floats above the page has its own use for the key. */
+const floating = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]'
+
+/** Hears an Escape that is meant for the page itself. */
+export const useEscape = (active: boolean, onEscape: () => void): void => {
+  const answer = useEffectEvent(onEscape)
+  useEffect(() => {
+    if (!active) return
+    let isForLayer = false
+    // By the time the key reaches the page, the layer that it closes has gone.
+    const look = () => {
+      isForLayer = document.querySelector(floating) !== null
+    }
+    const press = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing && !isForLayer) answer()
+    }
+    window.addEventListener('keydown', look, true)
+    window.addEventListener('keydown', press)
+    return () => {
+      window.removeEventListener('keydown', look, true)
+      window.removeEventListener('keydown', press)
+    }
+  }, [active])
+}
+
+/** The list of chats beside the conversation, and the button that shows and hides it. */
+export const useRail = () => {
+  const [open, setOpen] = useState(() => !isNarrow())
+  const toggle = useRef<HTMLButtonElement>(null)
+  const close = () => {
+    setOpen(false)
+    toggle.current?.focus()
+  }
+  useEscape(open, close)
+  return {
+    open,
+    toggle,
+    close,
+    flip: () => setOpen(!open),
+    /** Whether the conversation was covered. */
+    uncover: (): boolean => {
+      const isOver = open && isNarrow()
+      if (isOver) setOpen(false)
+      return isOver
+    },
+  }
+}
+
+export type Rail = ReturnType<typeof useRail>
