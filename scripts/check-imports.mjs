@@ -27,6 +27,8 @@ const features = {
     // The owner of the session, and the requests of the screens that stand on it.
     'session',
     'document-output',
+    'communications',
+    'memories',
     'files',
     'voice-worker',
     'voice',

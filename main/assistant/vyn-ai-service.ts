@@ -3,6 +3,9 @@ import { chatMethods } from './client/chats.ts'
 import { documentWorkMethods } from './client/document-work.ts'
 import { eventMethods } from './client/events.ts'
 import { jobMethods } from './client/jobs.ts'
+import { mailMethods } from './client/mail.ts'
+import { memoryMethods } from './client/memories.ts'
+import { productDescriptionMethods } from './client/product-descriptions.ts'
 import { projectMethods } from './client/projects.ts'
 import { settingsMethods } from './client/settings.ts'
 import { speechMethods } from './client/speech.ts'
@@ -25,6 +28,9 @@ export const createVynAiService = (services: AssistantServices) => {
     ...projectMethods(transport),
     ...attachmentMethods(transport),
     ...documentWorkMethods(transport),
+    ...mailMethods(transport),
+    ...memoryMethods(transport),
+    ...productDescriptionMethods(transport),
   }
 }
 

@@ -10,10 +10,12 @@ import {
   createDocumentWorkNotifications,
 } from '../approvals/index.ts'
 import { createVynAiService, RealtimeService, registerAssistant } from '../assistant/index.ts'
+import { registerCommunications } from '../communications/index.ts'
 import { createComputerControl, registerComputerControlIpc } from '../computer-control/index.ts'
 import { DocumentOutputs, registerDocumentOutput } from '../document-output/index.ts'
 import { FilesService, registerFilesIpc } from '../files/index.ts'
 import { ApiClient, DashboardCache, registerChosenFiles } from '../gateway/index.ts'
+import { registerVynAiMemoryIpc } from '../memories/index.ts'
 import { registerAccountDeletion, registerIpc } from '../session/index.ts'
 import { AuthService, SecureStore } from '../sign-in/index.ts'
 import { UpdateService } from '../updates/index.ts'
@@ -192,17 +194,19 @@ const startApplication = async (application: Application): Promise<void> => {
         life.onQuit(() => broker.close(), LONGEST_CREDENTIAL_CHANGE_MS)
       },
       ({ broker }) => registerAccountDeletion(requests, broker, { auth, config, http, clock }),
-      ({ broker }) => {
+      ({ access, broker, business }) => {
         const { dialogs, opener, windows } = platform
         const outputs = new DocumentOutputs(broker)
         registerDocumentOutput(requests, { broker, outputs, api, windows, dialogs, liveWindow })
+        registerCommunications(requests, { access, broker, business, outputs, api, dialogs, liveWindow })
         registerChosenFiles(requests, { currentSession: () => broker.active, dialogs, liveWindow })
         const files = new FilesService(api)
         registerFilesIpc(requests, { broker, files, dialogs, opener, liveWindow, temporary: facts.temporary })
       },
-      ({ broker, proofs }) => {
+      ({ access, broker, proofs }) => {
         const { dialogs, opener } = platform
         registerAssistant({ requests, broker, proofs, vynAi, realtime, dialogs, opener, liveWindow, clock, log })
+        registerVynAiMemoryIpc(requests, { access, liveWindow, clock })
       },
     ],
   })

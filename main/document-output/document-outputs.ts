@@ -1,6 +1,6 @@
 import type { Sender } from '../../platform/index.ts'
 import { assertRendererApiAccess, invoiceDetailRequest } from '../gateway/index.ts'
-import { type DesktopSession, documentOutputScope } from '../identity/index.ts'
+import { type DesktopSession, documentOutputScope, SessionExpiredError } from '../identity/index.ts'
 import type { SessionParts } from '../session/index.ts'
 import { outputNavigationGuard, type ViewGuard } from './navigation-guard.ts'
 
@@ -13,7 +13,7 @@ export const assertInvoiceOutputWorkspace = (session: DesktopSession | null, doc
 export class DocumentOutputs {
   private inFlight = false
 
-  constructor(private readonly broker: Pick<SessionParts['broker'], 'active' | 'generation'>) {}
+  constructor(private readonly broker: Pick<SessionParts['broker'], 'active' | 'generation' | 'expireRefused'>) {}
 
   /** Refuses a second output while this one runs, the dialogs it shows included. */
   async exclusively<T>(from: Pick<Sender, 'window'>, work: (view: ViewGuard) => Promise<T>): Promise<T> {
@@ -33,6 +33,16 @@ export class DocumentOutputs {
       return await work(view)
     } finally {
       view.dispose()
+    }
+  }
+
+  /** Ends the session whose request for a document was refused; the dashboards that are kept of it stay. */
+  async noticingExpiry<T>(session: DesktopSession, work: Promise<T>): Promise<T> {
+    try {
+      return await work
+    } catch (failure) {
+      if (failure instanceof SessionExpiredError) await this.broker.expireRefused(session, false)
+      throw failure
     }
   }
 

@@ -1,3 +1,3 @@
 // Invoices as documents, and the rule that everything shares that leaves the application as one.
-export { DocumentOutputs } from './document-outputs.ts'
+export { assertInvoiceOutputWorkspace, DocumentOutputs } from './document-outputs.ts'
 export { registerDocumentOutput } from './register.ts'

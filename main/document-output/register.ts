@@ -47,7 +47,7 @@ class InvoiceOutput {
     const { outputs, api } = this.services
     return outputs.watching(from, async view => {
       const assertCurrent = outputs.fence(session, doctype, name, view)
-      const options = await this.noticingExpiry(session, api.documentPdfOptions(doctype, name))
+      const options = await outputs.noticingExpiry(session, api.documentPdfOptions(doctype, name))
       assertCurrent()
       return options
     })
@@ -66,7 +66,7 @@ class InvoiceOutput {
     const { outputs, api } = this.services
     return outputs.exclusively(from, async view => {
       const assertCurrent = outputs.fence(session, doctype, name, view)
-      const { content, pdf } = await this.noticingExpiry(session, api.downloadPdf(doctype, name, selection))
+      const { content, pdf } = await outputs.noticingExpiry(session, api.downloadPdf(doctype, name, selection))
       assertCurrent()
       if (content.byteLength > MAX_DOCUMENT_PDF_BYTES || !startsAsPdf(content))
         throw new Error('The server returned an invalid PDF.')
@@ -120,15 +120,6 @@ class InvoiceOutput {
     assertInvoiceOutputWorkspace(active, doctype, name)
     if (!active) throw new SessionExpiredError()
     return active
-  }
-
-  private async noticingExpiry<T>(session: DesktopSession, work: Promise<T>): Promise<T> {
-    try {
-      return await work
-    } catch (failure) {
-      if (failure instanceof SessionExpiredError) await this.services.broker.expireRefused(session, false)
-      throw failure
-    }
   }
 }
 

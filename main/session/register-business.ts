@@ -20,8 +20,8 @@ export interface BusinessServices {
 
 const dashboardEndpoints = ['dashboard', 'dashboard_activity']
 
-/** Answers a checked request. An expired Vyn POS session is renewed for a read; nothing is ever written twice. */
-class BusinessApi {
+/** Answers a request of the screens, or one that is made for them, once it is checked. An expired Vyn POS session is renewed for a read; nothing is ever written twice. */
+export class BusinessApi {
   constructor(
     private readonly broker: SessionBroker,
     private readonly api: BusinessServices['api'],
@@ -63,9 +63,9 @@ class BusinessApi {
 export const registerBusinessRequests = (
   requests: Requests,
   broker: SessionBroker,
+  business: BusinessApi,
   { api, dashboardCache }: BusinessServices,
 ): void => {
-  const business = new BusinessApi(broker, api)
   requests.handle('apiRequest', unread, request => business.request(request))
 
   requests.handle('dashboardCacheRead', unread, async filters => {

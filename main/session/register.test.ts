@@ -3,7 +3,7 @@ import type { RequestKey } from '../../shared/channels.ts'
 import { quiet } from '../core/manual-clock.ts'
 import { scriptedRequests } from '../core/scripted-requests.ts'
 import { type DesktopSession, PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
-import { registerBusinessRequests } from './register-business.ts'
+import { BusinessApi, registerBusinessRequests } from './register-business.ts'
 import { registerSignIn } from './register-sign-in.ts'
 import { type Outcome, scriptedSession } from './scripted-broker.ts'
 
@@ -31,7 +31,7 @@ const setUp = async (backend: 'vyn' | 'erpnext' = 'vyn') => {
   const answers: (() => unknown)[] = []
   const api = { request: vi.fn(async () => answers.shift()?.()), vynShifts: vi.fn(async () => []) }
   const dashboardCache = { read: vi.fn(async () => null), write: vi.fn(async () => {}) }
-  registerBusinessRequests(requests, parts.broker, { api, dashboardCache })
+  registerBusinessRequests(requests, parts.broker, new BusinessApi(parts.broker, api), { api, dashboardCache })
   await parts.signIn(parts.auth.issue(backend, 'ada'))
   parts.auth.calls.length = 0
   return { ...parts, answers, api, ask, dashboardCache, requests }

@@ -13,7 +13,7 @@ import type { AuthService } from '../sign-in/index.ts'
 import { AssistantProofUpkeep, type VynAiAccess } from './ai-access.ts'
 import { SessionBroker } from './broker.ts'
 import { RealtimeBinding } from './broker-realtime.ts'
-import { registerBusinessRequests } from './register-business.ts'
+import { BusinessApi, registerBusinessRequests } from './register-business.ts'
 import { registerSignIn } from './register-sign-in.ts'
 
 /** What the handlers of other features may use of the signed-in session. */
@@ -21,6 +21,7 @@ export interface SessionParts {
   broker: SessionBroker
   proofs: AssistantProofUpkeep
   access: VynAiAccess
+  business: Pick<BusinessApi, 'request'>
 }
 
 export interface IpcServices {
@@ -43,6 +44,7 @@ export const registerIpc = (requests: Requests, services: IpcServices): VynAiAcc
   const broker = new SessionBroker(services)
   const proofs = new AssistantProofUpkeep(broker, services)
   const realtime = new RealtimeBinding(broker, services)
+  const business = new BusinessApi(broker, services.api)
   const access: VynAiAccess = {
     vynAi,
     withVynAiSession: operation => proofs.withVynAiSession(operation),
@@ -52,11 +54,11 @@ export const registerIpc = (requests: Requests, services: IpcServices): VynAiAcc
     keepRealtimeInBackground: (enabled, owner) => realtime.keepInBackground(enabled, owner),
   }
 
-  for (const register of services.features ?? []) register({ broker, proofs, access })
+  for (const register of services.features ?? []) register({ broker, proofs, access, business })
 
   requests.handle('config', noInput, config)
   registerSignIn(requests, broker, services)
-  registerBusinessRequests(requests, broker, services)
+  registerBusinessRequests(requests, broker, business, services)
   requests.handle('realtimeConnect', noInput, () => realtime.connect())
   requests.handle('realtimeDisconnect', noInput, () => realtime.disconnect())
   registerWindowControls(requests, liveWindow, () => auth.cancelAllQr())

@@ -31,7 +31,8 @@ export interface VynAiDownloadedAttachment {
 
 const TIMEOUT = 120_000
 
-const hasDigest = (content: Uint8Array, sha256: string): boolean => {
+/** The digest is written in hexadecimal digits. */
+export const hasDigest = (content: Uint8Array, sha256: string): boolean => {
   const digest = createHash('sha256').update(content).digest()
   return /^[0-9a-f]{64}$/i.test(sha256) && timingSafeEqual(digest, Buffer.from(sha256, 'hex'))
 }

@@ -24,7 +24,8 @@ export interface AssistantCall {
 type Method = HttpRequest['method']
 
 const TIMEOUT = 30_000
-const KEY = /^[A-Za-z0-9._:-]{16,128}$/
+/** A text that names one operation, so that a repeated request counts as the same. */
+export const VYN_AI_IDEMPOTENCY_KEY = /^[A-Za-z0-9._:-]{16,128}$/
 
 /** Ends a method that can't go on with what it was given, or with what the service answered. */
 export const refuse = (sentence: string, retrySameToken = false): never => {
@@ -34,7 +35,7 @@ export const refuse = (sentence: string, retrySameToken = false): never => {
 const headers = ({ vyn }: DesktopSession, key?: string): Record<string, string> => {
   if (!vyn) return refuse('Vyn AI is available only when signed in with Vyn POS.')
   if (key === undefined) return vynHeaders(vyn)
-  if (!KEY.test(key)) return refuse('Vyn AI could not safely identify this operation.')
+  if (!VYN_AI_IDEMPOTENCY_KEY.test(key)) return refuse('Vyn AI could not safely identify this operation.')
   return { ...vynHeaders(vyn), 'Idempotency-Key': key }
 }
 

@@ -1,6 +1,7 @@
 import { registerAttachments } from './attachments.ts'
 import { registerChats } from './chats.ts'
 import { registerDocumentWork } from './document-work.ts'
+import { registerProductDescriptions } from './product-descriptions.ts'
 import { registerProjects } from './projects.ts'
 import { registerSend } from './send.ts'
 import type { AssistantRequestServices } from './session.ts'
@@ -16,4 +17,5 @@ export const registerAssistant = (services: AssistantRequestServices): void => {
   registerAttachments(services)
   registerSettings(services)
   registerProjects(services)
+  registerProductDescriptions(services)
 }

@@ -126,3 +126,26 @@ describe('a completed document', () => {
     expect(next.said).toEqual([])
   })
 })
+
+describe('a description of a product', () => {
+  const options = success({ available: true, max_length: 2000 })
+  const withInventory = { ...posSession, permissions: ['inventory'] }
+
+  it('is for those who may see the products', async () => {
+    const { ask, broker, sent } = scriptedAssistant(options, success({ description: 'A pan.' }))
+    for (const key of ['vynAiProductDescriptionOptions', 'vynAiProductDescription'] as const)
+      await expect(ask(key, { name: 'Pan' })).rejects.toThrow('Inventory access is required for product suggestions.')
+    expect(sent).toEqual([])
+    broker.active = withInventory
+    expect(await ask('vynAiProductDescription', { name: 'Pan' })).toEqual({ description: 'A pan.' })
+  })
+
+  it('does not reach the next business', async () => {
+    const { ask, broker, sent } = scriptedAssistant(options, success({ description: 'A pan.' }))
+    broker.active = withInventory
+    const suggesting = ask('vynAiProductDescription', { name: 'Pan' })
+    broker.active = { ...withInventory, vyn: { ...posSession.vyn, business_id: 8 } }
+    await expect(suggesting).rejects.toThrow('Your session changed while the description was being prepared.')
+    expect(sent).toHaveLength(1)
+  })
+})
