@@ -14,15 +14,25 @@ import type {
   ProductDescriptionOptions,
   ProductDescriptionSuggestion,
   VynAiAttachment,
+  VynAiAutomationExecution,
   VynAiChatFilter,
   VynAiChatPatch,
   VynAiChatSummary,
+  VynAiConnection,
+  VynAiConnectionList,
+  VynAiConnectionRefusal,
+  VynAiConnectionStart,
+  VynAiCustomization,
   VynAiDeleted,
+  VynAiDeployDecision,
   VynAiDocumentFeedback,
   VynAiDocumentTarget,
   VynAiDocumentWork,
+  VynAiEmailAccountInput,
+  VynAiEmailAccountPatch,
   VynAiEventPage,
   VynAiFeedbackReceipt,
+  VynAiImapPreset,
   VynAiJob,
   VynAiJobQuery,
   VynAiMemoryPage,
@@ -37,6 +47,8 @@ import type {
   VynAiRetryableFailure,
   VynAiRetryInput,
   VynAiRetryReceipt,
+  VynAiRevisionDecision,
+  VynAiRollbackDecision,
   VynAiSendInput,
   VynAiSendReceipt,
   VynAiSettings,
@@ -204,6 +216,34 @@ export interface RequestTypes {
   vynAiMemoryDeleteAll: { asks: { confirm: true }; gets: { deleted_count: number; revision: number } }
   vynAiProductDescriptionOptions: { asks: void; gets: ProductDescriptionOptions }
   vynAiProductDescription: { asks: ProductDescriptionFacts; gets: ProductDescriptionSuggestion }
+  vynAiCustomizations: { asks: { limit?: number } | undefined; gets: { customizations: VynAiCustomization[] } }
+  vynAiCustomization: { asks: { customizationId: string }; gets: { customization: VynAiCustomization } }
+  vynAiCustomizationExecutions: {
+    asks: { customizationId: string; limit?: number }
+    gets: { executions: VynAiAutomationExecution[] }
+  }
+  vynAiCustomizationApprove: { asks: VynAiRevisionDecision; gets: { customization: VynAiCustomization } }
+  vynAiCustomizationReject: { asks: VynAiRevisionDecision; gets: { customization: VynAiCustomization } }
+  vynAiCustomizationApprovalReissue: { asks: VynAiRevisionDecision; gets: { customization: VynAiCustomization } }
+  vynAiCustomizationDeploy: { asks: VynAiDeployDecision; gets: { customization: VynAiCustomization } }
+  vynAiCustomizationRollback: { asks: VynAiRollbackDecision; gets: { customization: VynAiCustomization } }
+  vynAiConnections: { asks: void; gets: VynAiConnectionList }
+  /** Opens the provider's sign-in in the browser. The account shows up later, in an event and in the list. */
+  vynAiStartConnection: { asks: { provider: string; redirect: 'desktop' }; gets: VynAiConnectionStart }
+  vynAiDeleteConnection: { asks: { id: string }; gets: VynAiDeleted<string> }
+  vynAiImapPresets: { asks: { domain: string }; gets: { preset: VynAiImapPreset | null } }
+  vynAiCreateImapConnection: {
+    asks: VynAiEmailAccountInput
+    gets: { connection: VynAiConnection } | VynAiConnectionRefusal
+  }
+  vynAiUpdateConnection: {
+    asks: VynAiEmailAccountPatch & { id: string }
+    gets: { connection: VynAiConnection } | VynAiConnectionRefusal
+  }
+  vynAiTestConnection: {
+    asks: { id: string }
+    gets: { verified: true; connection: VynAiConnection | null } | VynAiConnectionRefusal
+  }
   voiceShortcutStatus: { asks: void; gets: VoiceShortcutStatus }
   voiceShortcutConfigure: { asks: VoiceShortcutPreferences; gets: VoiceShortcutStatus }
   voiceShortcutPending: { asks: void; gets: PendingVoiceShortcut | null }

@@ -1,3 +1,5 @@
+import type { VynAiConnectionFailureCode } from '../../shared/assistant/index.ts'
+
 /** The failure of every assistant operation. Its message is written for the user. */
 export class VynAiUnavailableError extends Error {
   override readonly name: string = 'VynAiUnavailableError'
@@ -26,16 +28,12 @@ export class VynAiSessionInvalidError extends VynAiUnavailableError {
   }
 }
 
-const connectionFailures = {
+const connectionFailures: Record<VynAiConnectionFailureCode, string> = {
   IMAP_AUTH_FAILED: 'The incoming mail server did not accept this username and password.',
   SMTP_AUTH_FAILED: 'The outgoing mail server did not accept this username and password.',
   IMAP_CONNECT_FAILED: 'Vyn could not reach the incoming mail server.',
   SMTP_CONNECT_FAILED: 'Vyn could not reach the outgoing mail server.',
 }
-export type VynAiConnectionFailureCode = keyof typeof connectionFailures
-
-export const isVynAiConnectionFailureCode = (value: unknown): value is VynAiConnectionFailureCode =>
-  typeof value === 'string' && Object.hasOwn(connectionFailures, value)
 
 /** What to say when the service gives no reason of its own. */
 export const vynAiConnectionFailureFallback = (code: VynAiConnectionFailureCode): string => connectionFailures[code]

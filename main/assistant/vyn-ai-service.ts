@@ -1,5 +1,7 @@
 import { attachmentMethods } from './client/attachments.ts'
 import { chatMethods } from './client/chats.ts'
+import { connectionMethods } from './client/connections.ts'
+import { customizationMethods } from './client/customizations.ts'
 import { documentWorkMethods } from './client/document-work.ts'
 import { eventMethods } from './client/events.ts'
 import { jobMethods } from './client/jobs.ts'
@@ -31,6 +33,8 @@ export const createVynAiService = (services: AssistantServices) => {
     ...mailMethods(transport),
     ...memoryMethods(transport),
     ...productDescriptionMethods(transport),
+    ...customizationMethods(transport),
+    ...connectionMethods(transport),
   }
 }
 

@@ -11,6 +11,8 @@ export const MAX_PROJECT_FILES = 20
 export const MAX_JOBS = 200
 export const MAX_CUSTOMIZATIONS = 100
 export const MAX_AUTOMATION_EXECUTIONS = 100
+export const MAX_VYN_AI_CONNECTIONS = 100
+export const MAX_VYN_AI_CONNECTION_PROVIDERS = 50
 
 export const MAX_CHAT_TITLE_LENGTH = 120
 export const MAX_PROJECT_NAME_LENGTH = 120
@@ -22,3 +24,9 @@ export const MAX_MESSAGE_LENGTH = 8_000
 export const VYN_AI_MAX_REFERENCES = 20
 /** Files that one message may carry. */
 export const MAX_MESSAGE_ATTACHMENTS = 3
+
+/** Also of account names and of user names at mail servers. */
+export const MAX_VYN_AI_EMAIL_LENGTH = 254
+export const MAX_VYN_AI_HOSTNAME_LENGTH = 253
+export const MAX_VYN_AI_MAIL_PASSWORD_LENGTH = 1_024
+export const MAX_VYN_AI_DISPLAY_NAME_LENGTH = 120

@@ -1,10 +1,10 @@
 // Every failure of an exchange with the assistant service becomes one sentence, and says whether the same request may
 // be sent again.
 
+import { isVynAiConnectionFailureCode } from '../../../shared/assistant/index.ts'
 import { fields, firstTextIn, isRecord } from '../../../shared/checks.ts'
 import { NoAnswerError } from '../../core/index.ts'
 import {
-  isVynAiConnectionFailureCode,
   VYN_AI_ASSERTION_STALE,
   VynAiConnectionVerificationError,
   VynAiSessionInvalidError,

@@ -1,5 +1,7 @@
 import { registerAttachments } from './attachments.ts'
 import { registerChats } from './chats.ts'
+import { registerConnections } from './connections.ts'
+import { registerCustomizations } from './customizations.ts'
 import { registerDocumentWork } from './document-work.ts'
 import { registerProductDescriptions } from './product-descriptions.ts'
 import { registerProjects } from './projects.ts'
@@ -18,4 +20,6 @@ export const registerAssistant = (services: AssistantRequestServices): void => {
   registerSettings(services)
   registerProjects(services)
   registerProductDescriptions(services)
+  registerCustomizations(services)
+  registerConnections(services)
 }
