@@ -34,7 +34,8 @@ const drawNode = (node: Inline) => {
   }
 }
 
-const FIGURE = /^([A-Z]{3} )?[-−+]?\d[\d,]*(\.\d+)?%?$/
+/** The figure, in the emphasis of a total or without. */
+const FIGURE = /^(\*\*)?((?:[A-Z]{3} )?[-−+]?\d[\d,]*(?:\.\d+)?%?)\1$/
 
 /** The columns that hold nothing but figures. They stand at the right. */
 const figureColumns = (rows: readonly string[][]): ReadonlySet<number> => {
@@ -45,6 +46,11 @@ const figureColumns = (rows: readonly string[][]): ReadonlySet<number> => {
   }
   for (const column of words) figures.delete(column)
   return figures
+}
+
+const Figure = ({ cell }: { cell: string }) => {
+  const [, emphasis, figure = ''] = FIGURE.exec(cell) ?? []
+  return <Money className={emphasis && styles.total}>{figure}</Money>
 }
 
 const Table = ({ text, streaming }: { text: string; streaming: boolean }) => {
@@ -69,7 +75,7 @@ const Table = ({ text, streaming }: { text: string; streaming: boolean }) => {
             <tr key={place}>
               {row.map((cell, column) => (
                 <td key={column} className={look(column)}>
-                  {figures.has(column) ? <Money>{cell}</Money> : draw(inline(cell, streaming))}
+                  {figures.has(column) ? <Figure cell={cell} /> : draw(inline(cell, streaming))}
                 </td>
               ))}
             </tr>
