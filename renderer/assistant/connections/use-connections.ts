@@ -1,0 +1,62 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useEffect, useState } from 'react'
+import type { VynAiConnectionEvent, VynAiConnectionList } from '../../../shared/assistant/index.ts'
+import { desktopBridge } from '../../desktop-bridge.ts'
+import { messageOf } from '../../kit/index.ts'
+import { useAppStore, vynAiAccountScope } from '../../shell/index.ts'
+import { applyVynAiConnectionEvent } from './connected-accounts.ts'
+
+export interface VynAiConnectionsState extends VynAiConnectionList {
+  supported: boolean
+  /** Until the first reading has ended, well or not. */
+  loading: boolean
+  loaded: boolean
+  /** Of the last reading; what was read before stays. */
+  error: string
+  /** The last one since the screen was opened. */
+  lastEvent: VynAiConnectionEvent | null
+  /** Never fails. */
+  refresh: () => Promise<void>
+}
+
+const none: VynAiConnectionList = { connections: [], providers: [] }
+
+/** The outside accounts that the assistant may use. Events keep them up to date. */
+export const useVynAiConnections = (): VynAiConnectionsState => {
+  const bridge = desktopBridge()
+  const client = useQueryClient()
+  const account = useAppStore(({ session }) => session && vynAiAccountScope(session))
+  const [lastEvent, setLastEvent] = useState<VynAiConnectionEvent | null>(null)
+  const { data, error, isFetched, refetch } = useQuery({
+    queryKey: ['vyn-ai-connections', account],
+    enabled: bridge !== null,
+    queryFn: () => (bridge ? bridge.vynAi.connections() : none),
+    // Nobody hears the events while no screen shows the accounts.
+    staleTime: 0,
+    gcTime: 0,
+    retry: false,
+  })
+  useEffect(
+    () =>
+      bridge?.realtime.onVynAiConnectionEvent(event => {
+        const queryKey = ['vyn-ai-connections', account]
+        setLastEvent(event)
+        client.setQueryData<VynAiConnectionList>(
+          queryKey,
+          read => read && { ...read, connections: applyVynAiConnectionEvent(read.connections, event) },
+        )
+        // A reading that had begun before may not know of it: it begins anew.
+        void client.invalidateQueries({ queryKey })
+      }),
+    [bridge, client, account],
+  )
+  return {
+    ...(data ?? none),
+    supported: bridge !== null,
+    loading: !isFetched,
+    loaded: isFetched,
+    error: error ? messageOf(error, 'Connected accounts could not be loaded.') : '',
+    lastEvent,
+    refresh: async () => void (await refetch()),
+  }
+}
