@@ -244,6 +244,7 @@ const startApplication = async (application: Application): Promise<void> => {
       baseUrl: settings.voiceModels,
       fetch: platform.network.fetch,
       extract: unpackInThread(join(codeFolder, 'main', 'model-unpacker.js')),
+      onReplaced: () => engine.renew(),
       log,
     }),
     notes: new VoiceNoteStore(join(facts.userData, 'voice')),

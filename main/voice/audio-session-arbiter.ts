@@ -1,5 +1,8 @@
+/** Dictation on this computer, a live conversation, or the spoken review of an approval. */
+type AudioUse = 'local' | 'live' | 'approval'
+
 export interface AudioLease {
-  readonly kind: string
+  readonly kind: AudioUse
   readonly sessionId: string
   readonly cancel: () => void
 }
@@ -12,7 +15,7 @@ export class AudioSessionArbiter {
     return this.owner
   }
 
-  acquire(kind: string, sessionId: string, cancel: () => void): AudioLease {
+  acquire(kind: AudioUse, sessionId: string, cancel: () => void): AudioLease {
     if (this.owner) throw new Error('Voice is already in use. End the current listening session first.')
     this.owner = { kind, sessionId, cancel }
     return this.owner

@@ -15,6 +15,7 @@ let entry: ReturnType<typeof voice>
 let server: Record<string, () => Response>
 let now = 0
 const log = vi.fn()
+const onReplaced = vi.fn()
 
 const pack = (...files: string[]) => {
   const source = mkdtempSync(join(folder, 'source-'))
@@ -35,6 +36,7 @@ const fetched: string[] = []
 const createStore = () =>
   new VoiceModelStore({
     root: join(folder, 'models'),
+    onReplaced,
     baseUrl: 'https://models.test/',
     log,
     now: () => now,
@@ -105,6 +107,22 @@ it('asks for the manifest at most every 15 minutes and lives on its copy without
   expect(await createStore().snapshot()).toEqual({ manifestLoaded: false, error: 'fetch failed', models: [] })
 })
 
+it('never goes back to progress that is past', async () => {
+  const store = createStore()
+  await store.manifest()
+  let arrive: (value: boolean) => void = () => undefined
+  const isReady = vi.spyOn(store, 'isReady').mockReturnValueOnce(
+    new Promise(resolve => {
+      arrive = resolve
+    }),
+  )
+  const early = store.snapshot()
+  isReady.mockResolvedValue(true)
+  const late = await store.snapshot()
+  arrive(false)
+  expect(await early).toBe(late)
+})
+
 it('installs once for two who ask, and again when the manifest names another archive', async () => {
   const store = createStore()
   await Promise.all([store.ensure(['clara']), store.ensure(['clara'])])
@@ -112,6 +130,8 @@ it('installs once for two who ask, and again when the manifest names another arc
   offer(pack('voice.onnx', 'tokens.txt', 'more.txt'))
   now += 15 * 60_000
   expect(await statusOf(store)).toMatchObject({ phase: 'missing' })
+  expect(onReplaced).not.toHaveBeenCalled()
   await store.ensure(['clara'])
   expect(readdirSync(join(folder, 'models/voice-clara'))).toContain('more.txt')
+  expect(onReplaced).toHaveBeenCalledOnce()
 })

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { access, mkdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fields, parseJson } from '../../../shared/plain-checks.ts'
@@ -35,6 +36,8 @@ interface VoiceModelStoreOptions {
   fetch?: typeof fetch
   extract?: ExtractModelArchive
   now?: () => number
+  /** An installed model has given way to another with its name: whoever has loaded it holds what is gone. */
+  onReplaced?: () => void
 }
 
 const filesOf = ({ files }: VoiceModelEntry): string[] => Object.values(files)
@@ -53,12 +56,15 @@ export class VoiceModelStore {
   private readonly fetch: typeof fetch
   private readonly extract: ExtractModelArchive
   private readonly now: () => number
+  private readonly onReplaced: () => void
   private cached: { manifest: VoiceModelManifest; at: number } | null = null
   private loading: Promise<VoiceModelManifest> | null = null
   private readonly activities = new Map<string, Activity>()
   private readonly installs = new Map<string, Promise<void>>()
   /** The archives' digests of the models that were found installed. */
   private readonly ready = new Map<string, string>()
+  private snapshots = 0
+  private newest: { begun: number; snapshot: VoiceModelSnapshot } | null = null
 
   constructor(options: VoiceModelStoreOptions) {
     this.root = options.root
@@ -67,6 +73,7 @@ export class VoiceModelStore {
     this.fetch = options.fetch ?? fetch
     this.extract = options.extract ?? extractModelArchive
     this.now = options.now ?? Date.now
+    this.onReplaced = options.onReplaced ?? (() => undefined)
   }
 
   manifest(): Promise<VoiceModelManifest> {
@@ -110,8 +117,18 @@ export class VoiceModelStore {
     }
   }
 
-  /** Never fails: without a manifest it says why there is none. */
+  /**
+   * Never fails: without a manifest it says why there is none. Nor does it go back: one that was begun earlier and took
+   * longer would show progress that is past.
+   */
   async snapshot(): Promise<VoiceModelSnapshot> {
+    const begun = ++this.snapshots
+    const snapshot = await this.takeSnapshot()
+    if (!this.newest || this.newest.begun < begun) this.newest = { begun, snapshot }
+    return this.newest.snapshot
+  }
+
+  private async takeSnapshot(): Promise<VoiceModelSnapshot> {
     try {
       const { models } = await this.manifest()
       return { manifestLoaded: true, models: await Promise.all(models.map(entry => this.status(entry))) }
@@ -232,8 +249,10 @@ export class VoiceModelStore {
         })
       const marker = { sha256: entry.sha256, readyAt: new Date(this.now()).toISOString() }
       await new StateFile(join(staging, READY_MARKER)).replace(JSON.stringify(marker))
+      const replaces = existsSync(this.modelDir(entry))
       await remove(this.modelDir(entry))
       await rename(staging, this.modelDir(entry))
+      if (replaces) this.onReplaced()
       await remove(archive)
       this.ready.set(id, entry.sha256)
       this.activities.delete(id)

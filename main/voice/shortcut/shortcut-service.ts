@@ -57,6 +57,8 @@ export class VoiceShortcutService {
   private request: (PendingVoiceShortcut & { identity: string; epoch: number }) | null = null
   /** Raised whenever what was asked before must not count any more. */
   private epoch = 0
+  /** Whose session was signed in when it changed last. */
+  private account: string | null = null
   private initialized = false
   private disposed = false
   private readonly observers = new Set<(status: VoiceShortcutStatus) => void>()
@@ -132,7 +134,11 @@ export class VoiceShortcutService {
     this.request = null
   }
 
+  /** A renewed session of the same account ends nothing. */
   async sessionChanged(): Promise<void> {
+    const account = this.options.identity()
+    if (account !== null && account === this.account) return
+    this.account = account
     this.invalidate()
     this.options.audio.cancel()
     await this.syncRegistration()

@@ -140,6 +140,27 @@ it.each<[string, (parts: Awaited<ReturnType<typeof start>>) => unknown]>([
   expect(await parts.ask('voiceShortcutPending')).toBeNull()
 })
 
+it('brings a press to the window that it opens', async () => {
+  const { ask, press, emit } = await start()
+  await ask('voiceShortcutConfigure', on)
+  press()
+  emit('navigated', 'app://bundle/index.html')
+  expect(await ask('voiceShortcutPending')).not.toBeNull()
+})
+
+it('ends a conversation with its account, not when the session is renewed', async () => {
+  await start()
+  sessionChanged()
+  const cancel = vi.fn()
+  audio.acquire('live', 'a', cancel)
+  session = { ...mara }
+  sessionChanged()
+  expect(cancel).not.toHaveBeenCalled()
+  session = tomas
+  sessionChanged()
+  expect(cancel).toHaveBeenCalledOnce()
+})
+
 it('keeps the keys for the account that chose them', async () => {
   const { ask, press, runtime } = await start()
   await ask('voiceShortcutConfigure', on)

@@ -80,7 +80,11 @@ export const createVoiceShortcutRuntime = (
       if (service.pending()) notify()
     }
     const stops = [
-      onPageLeft(window, ['hide', 'minimize', 'closed', 'blur', 'crashed'], left),
+      ...(['hide', 'minimize', 'closed', 'blur', 'crashed'] as const).map(event => window.on(event, left)),
+      // A window that the press has opened loads its first page now: nothing is left with that.
+      onPageLeft(window, [], () => {
+        if (binding?.window === window) left()
+      }),
       window.on('show', remind),
       window.on('focus', remind),
     ]

@@ -91,6 +91,14 @@ it('speaks with what the request can mean, and a note that fails costs nobody th
   expect(log).toHaveBeenCalledExactlyOnceWith('warn', 'Vyn voice note could not be stored', { message: 'full' })
 })
 
+it('says nothing that was cancelled while its voice was on its way', async () => {
+  const { ask, process } = create()
+  const speaking = ask('voiceSpeak', { utteranceId: 'u', text: 'a' })
+  await ask('voiceSpeakCancel', { utteranceId: 'u' })
+  expect(await speaking).toMatchObject({ samples: new Float32Array(0), sampleRate: 2000 })
+  expect(process.types).toEqual(['tts:load'])
+})
+
 it.each([
   ['voiceSpeak', { utteranceId: '', text: 'a' }, 'That speech request is not valid.'],
   ['voiceSpeak', { utteranceId: 'u', text: ' ' }, 'There is nothing suitable to say aloud.'],

@@ -245,9 +245,22 @@ export const registerVoiceIpc = (requests: Requests, options: VoiceIpcOptions): 
   )
   requests.handle('voiceListenStop', readSession, sessionId => listening.stop(sessionId), { mainFrameOnly })
 
+  /** Utterances whose voice is on its way. */
+  const awaited = new Set<string>()
+  const loadVoice = async (utteranceId: string, voice: string | undefined) => {
+    awaited.add(utteranceId)
+    try {
+      const { entry, paths } = await models.synthesizerPaths(voice)
+      const { sampleRate } = await engine.loadSynthesizer(entry.id, paths)
+      return { sampleRate, isWanted: awaited.has(utteranceId) }
+    } finally {
+      awaited.delete(utteranceId)
+    }
+  }
   requests.handle('voiceSpeak', readSpeech, async ({ utteranceId, text, voice, speed, note }): Promise<SpokenAudio> => {
-    const { entry, paths } = await models.synthesizerPaths(voice)
-    await engine.loadSynthesizer(entry.id, paths)
+    const loaded = await loadVoice(utteranceId, voice)
+    if (!loaded.isWanted)
+      return { utteranceId, samples: new Float32Array(0), sampleRate: loaded.sampleRate, durationMs: 0, peaks: [] }
     const { samples, sampleRate, cancelled } = await engine.speak(utteranceId, text, speed)
     const durationMs = samplesDurationMs(samples.length, sampleRate)
     const peaks = samples.length > 0 ? audioPeaks(samples) : []
@@ -263,7 +276,7 @@ export const registerVoiceIpc = (requests: Requests, options: VoiceIpcOptions): 
   requests.handle(
     'voiceSpeakCancel',
     value => readUtteranceId(fields(value).utteranceId),
-    utteranceId => engine.cancelSpeech(utteranceId),
+    utteranceId => (awaited.delete(utteranceId) ? undefined : engine.cancelSpeech(utteranceId)),
   )
 
   requests.handle(

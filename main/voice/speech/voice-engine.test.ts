@@ -42,6 +42,11 @@ it('loads each model once, and again after the process ended', async () => {
   await engine.loadRecognizer(recognizer())
   expect(current().types).toEqual(['tts:load', 'stt:load'])
   expect(processes).toHaveLength(2)
+
+  engine.renew()
+  expect(current().killed).toBe(true)
+  await engine.loadSynthesizer('clara', voice)
+  expect(processes).toHaveLength(3)
 })
 
 it('fails who waits when the process ends, and hears nothing more of the old one', async () => {

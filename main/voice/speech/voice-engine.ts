@@ -128,6 +128,11 @@ export class VoiceEngine {
     return this.process ? this.request({ type: 'tts:cancel', utteranceId }) : undefined
   }
 
+  /** The process may hold what a file no longer says: the next request starts another. */
+  renew(): void {
+    if (this.process) this.crashed('The speech models have changed.')
+  }
+
   async dispose(): Promise<void> {
     this.shuttingDown = true
     const { process } = this
@@ -202,6 +207,8 @@ export class VoiceEngine {
   }
 
   private crashed(reason: string): void {
+    // After an error of the line to it, it may still run.
+    this.process?.kill()
     this.process = null
     this.recognizer = null
     this.recognizerLoad = null
