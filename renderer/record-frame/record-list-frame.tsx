@@ -132,9 +132,7 @@ const Body = <Row extends Listed>({ title, label = title, table, records, texts 
             </RecordListHeadCell>
           ))}
         </RecordListHead>
-        <RecordRows rows={rows}>
-          {(row, place) => <ListRow key={row.id} row={row} place={place} table={table} />}
-        </RecordRows>
+        <RecordRows rows={rows}>{(row, place) => <ListRow row={row} place={place} table={table} />}</RecordRows>
       </RecordListTable>
       <End records={records} texts={texts} />
     </>

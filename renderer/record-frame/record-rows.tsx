@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { Fragment, type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { Listed } from './records-query.ts'
 
@@ -17,6 +17,28 @@ const controlOf = (row: HTMLElement | null | undefined): HTMLElement | null =>
   row?.matches('button') ? row : (row?.querySelector<HTMLElement>('button, a') ?? null)
 
 /**
+ * Gives each drawn row an element that it keeps while it is drawn. Those of rows that went out of view are taken again:
+ * to write other texts into them costs half of making new ones.
+ */
+const elementsFor = (
+  ids: readonly string[],
+  before: ReadonlyMap<string, number>,
+  focused: string | null,
+): Map<string, number> => {
+  // When the row with the focus is gone, the focus must not pass to another record unseen.
+  const taken = new Set([...ids, focused ?? ''].map(id => before.get(id)))
+  let free = 0
+  return new Map(
+    ids.map(id => {
+      const kept = before.get(id)
+      if (kept !== undefined) return [id, kept]
+      while (taken.has(free)) free++
+      return [id, free++]
+    }),
+  )
+}
+
+/**
  * Draws only the rows in view and some around them, so that ten thousand cost no more than thirty. The one that had the
  * focus last stays too, wherever the list is scrolled: layers give the focus back to it. Up, Down, Home and End move
  * from row to row.
@@ -31,6 +53,7 @@ export const RecordRows = <Row extends Listed>({
   const group = useRef<HTMLDivElement>(null)
   const [step, setStep] = useState(0)
   const [focused, setFocused] = useState<string | null>(null)
+  const elements = useRef<ReadonlyMap<string, number>>(new Map())
 
   const measure = useRef((): number => 0)
   measure.current = () => {
@@ -71,6 +94,12 @@ export const RecordRows = <Row extends Listed>({
   if (kept >= 0 && kept < first) drawn.unshift(kept)
   if (kept >= last) drawn.push(kept)
 
+  elements.current = elementsFor(
+    drawn.map(index => (rows[index] as Row).id),
+    elements.current,
+    focused,
+  )
+
   return (
     <div
       ref={group}
@@ -84,14 +113,14 @@ export const RecordRows = <Row extends Listed>({
     >
       {drawn.map(index => {
         const row = rows[index] as Row
-        const top = index * ROW_HEIGHT
-        return draw(row, {
+        const place: RowPlace = {
           'data-index': index,
           // The headings are the first.
           'aria-rowindex': index + 2,
           // Nothing in a row moves anything outside it.
-          style: { position: 'absolute', top, height: ROW_HEIGHT, contain: 'strict' },
-        })
+          style: { position: 'absolute', top: index * ROW_HEIGHT, height: ROW_HEIGHT, contain: 'strict' },
+        }
+        return <Fragment key={elements.current.get(row.id)}>{draw(row, place)}</Fragment>
       })}
     </div>
   )
