@@ -25,6 +25,7 @@ import type { World } from '../world.ts'
 import { prepareChats } from './beginning.ts'
 import { Chats, now, type Publish, sameOwner } from './chats.ts'
 import { Jobs } from './jobs.ts'
+import { MailStore } from './mail.ts'
 import {
   type Attachment,
   type Chat,
@@ -42,6 +43,7 @@ import { invalid } from './routes/common.ts'
 import { documentWorkRoutes } from './routes/document-work.ts'
 import { fileRoutes, projectRoutes } from './routes/files.ts'
 import { jobRoutes } from './routes/jobs.ts'
+import { mailRoutes } from './routes/mail.ts'
 import { preferenceRoutes } from './routes/preferences.ts'
 import { turnRoutes } from './routes/turns.ts'
 import { Turns } from './turns.ts'
@@ -57,6 +59,7 @@ export class Assistant {
   readonly chats: Chats
   readonly jobs: Jobs
   readonly turns: Turns
+  readonly mail: MailStore
   private readonly wishes = new Map<string, Preferences>()
   private readonly ready = new Map<string, Promise<void>>()
   private last = 20
@@ -68,6 +71,7 @@ export class Assistant {
     this.chats = new Chats(publish, this.conditions)
     this.jobs = new Jobs(this.chats, this.conditions)
     this.turns = new Turns(world, this, publish)
+    this.mail = new MailStore(world)
   }
 
   get conditions() {
@@ -199,5 +203,6 @@ export const assistantRoutes = (assistant: Assistant): Hono<SignedInEnv> => {
   projectRoutes(app, assistant)
   preferenceRoutes(app, assistant)
   documentWorkRoutes(app, assistant)
+  mailRoutes(app, assistant)
   return app
 }

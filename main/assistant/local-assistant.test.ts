@@ -158,3 +158,23 @@ it('prepares documents in a workspace, and takes feedback', async () => {
   const feedback = { ...target, message: 'Thank you', clientToken: randomUUID() }
   expect(await vynAi.documentFeedback(session, feedback)).toMatchObject({ chat_id: chosen.chat_id })
 })
+
+it('finds the mail of the business page by page, and that of each kind of record', async () => {
+  const site = await workspace()
+  const { records, nextCursor } = await vynAi.communicationHistory(site, 'communications', {})
+  const next = await vynAi.communicationHistory(site, 'communications', { cursor: nextCursor ?? '' })
+  expect(next.records[0]?.id).not.toBe(records[0]?.id)
+  const kinds = [...records, ...next.records].flatMap(({ nativeReference }) => nativeReference ?? [])
+  for (const doctype of ['Sales Invoice', 'Purchase Invoice', 'Customer', 'Supplier', 'Item']) {
+    const { name = '' } = kinds.find(one => one.doctype === doctype) ?? {}
+    const filters = { native_doctype: doctype, native_name: name }
+    expect((await vynAi.communicationHistory(site, 'communications', filters)).records.length).toBeGreaterThan(0)
+  }
+  const sold = { entity_type: 'invoice', transaction_type: 'sell' }
+  const sent = await vynAi.communicationHistory(pos, 'outbox', {
+    ...sold,
+    entity_id: String(business.book.sales[0]?.id),
+  })
+  expect(sent.records).toMatchObject([{ status: 'sent', attachments: [{ mimeType: 'application/pdf' }] }])
+  expect((await vynAi.communicationAccounts(pos)).some(({ canSend }) => canSend)).toBe(false)
+})
