@@ -10,6 +10,15 @@ export const VOICE_AUDIO_CHUNK_MAX_SAMPLES = 96_000
 export const VOICE_NOTE_MAX_BYTES = 25 * 1024 * 1024
 export const VOICE_PEAK_BUCKETS = 40
 
+/** Samples a second of live conversations and spoken reviews: 16-bit mono, two bytes each, the low one first. */
+export const LIVE_VOICE_SAMPLE_RATE = 24_000
+/** Of one piece of such audio, either way: four seconds. */
+export const LIVE_VOICE_MAX_AUDIO_BYTES = 192_000
+
+/** Whether the bytes are whole samples, and not too many for one piece. */
+export const isLiveAudio = (pcm: Uint8Array): boolean =>
+  pcm.length > 0 && pcm.length % 2 === 0 && pcm.length <= LIVE_VOICE_MAX_AUDIO_BYTES
+
 /** Of a listening session, an utterance or a voice. */
 export const isVoiceIdentifier = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/.test(value)

@@ -1,3 +1,4 @@
+import { approvalVoiceMethods } from './client/approval-voice.ts'
 import { attachmentMethods } from './client/attachments.ts'
 import { chatMethods } from './client/chats.ts'
 import { connectionMethods } from './client/connections.ts'
@@ -35,6 +36,7 @@ export const createVynAiService = (services: AssistantServices) => {
     ...productDescriptionMethods(transport),
     ...customizationMethods(transport),
     ...connectionMethods(transport),
+    ...approvalVoiceMethods(transport),
   }
 }
 

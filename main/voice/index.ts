@@ -1,9 +1,16 @@
+export {
+  type ApprovalVoiceControl,
+  type ApprovalVoiceEvent,
+  type ApprovalVoiceOptions,
+  ApprovalVoiceRelay,
+} from './approval-voice-relay.ts'
 export { type AudioLease, AudioSessionArbiter } from './audio-session-arbiter.ts'
 export { assertVoiceConversationsAvailable } from './availability.ts'
 export { registerLiveVoiceIpc } from './live-voice.ts'
 export { VoiceModelStore } from './models/model-store.ts'
 export { unpackInThread } from './models/unpack-thread.ts'
 export { VoiceNoteStore } from './notes/note-store.ts'
+export { openVoiceSocket } from './relay/index.ts'
 export type { VoiceShortcutService } from './shortcut/shortcut-service.ts'
 export {
   createVoiceShortcutRuntime,
