@@ -119,10 +119,11 @@ export const createControl = (stage: () => Stage, switches: Switches): Hono => {
   })
 
   // No browser can look up the POS site, so its pages are here too.
-  app.get('/desktop-auth/*', context => {
-    const { pathname, search } = new URL(context.req.url)
-    return stage().pos.app.fetch(new Request(`${stage().world.options.posSite}${pathname}${search}`))
-  })
+  for (const page of ['/desktop-auth/*', '/connect/*'])
+    app.get(page, context => {
+      const { pathname, search } = new URL(context.req.url)
+      return stage().pos.app.fetch(new Request(`${stage().world.options.posSite}${pathname}${search}`))
+    })
 
   return app
 }

@@ -18,6 +18,7 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { basename, delimiter, dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { mailFaults } from './assistant/index.ts'
 import { localDay } from './business/days.ts'
 import { createBusiness } from './business/index.ts'
 import { keyFingerprint, loadCertificate } from './certificate.ts'
@@ -151,6 +152,7 @@ export const startServices = async (given: Partial<ServicesOptions> = {}): Promi
 
 /** What a person needs to know to sign in. */
 export const describe = (services: Services): string => {
+  const { incomingPassword, outgoingPassword, deadServers } = mailFaults
   const width = Math.max(...services.accounts.map(({ email }) => email.length))
   return [
     'The back-end services run on this machine. Sign in with',
@@ -159,6 +161,9 @@ export const describe = (services: Services): string => {
     `  Vyn POS: ${services.posSite}`,
     `  Vyn Enterprise: ${services.workspaces.join(', ')}`,
     `  Approve QR sign-ins at ${services.switchAddress}`,
+    'Vyn AI connects to any mail server with any password, but for',
+    `  the passwords ${incomingPassword} and ${outgoingPassword}, refused by the incoming and the outgoing server`,
+    `  servers whose names begin with "${deadServers}", which are never reached`,
   ].join('\n')
 }
 

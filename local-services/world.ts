@@ -68,6 +68,8 @@ export class World {
   }
   /** The live connections that want to know of changes. */
   readonly listeners = new Set<Listener>()
+  /** Parts of the services themselves that want to know, too. */
+  readonly watchers = new Set<(change: Change) => void>()
   /** Whether live connections are let in. */
   liveConnections = true
   browserAccount: Person | null = people[0] ?? null
@@ -80,6 +82,7 @@ export class World {
     readonly business: Business,
   ) {
     business.onChange?.(change => {
+      for (const watch of this.watchers) watch(change)
       for (const listener of this.listeners)
         if (change.companyId === null || listener.companyIds.includes(change.companyId))
           listener.receive(changeEvent(change, listener.service))

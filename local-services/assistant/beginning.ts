@@ -57,6 +57,7 @@ export const prepareChats = async (assistant: Assistant, owner: Owner): Promise<
         return result
       },
       watch: watch => void jobs.start(chat, 'watch', watch, later(1)),
+      automations: assistant.automationsFor(owner),
     })
     const activity_snapshot = snapshotView(execution)
     message.extras.activity_snapshot = activity_snapshot

@@ -22,8 +22,12 @@ import { PosError, posNotFound } from '../contract.ts'
 import { idempotent } from '../pos/idempotency.ts'
 import type { SignedInEnv } from '../pos/sessions.ts'
 import type { World } from '../world.ts'
+import { Automations } from './automations/automations.ts'
+import { prepareAutomations } from './automations/beginning.ts'
+import type { Rule } from './automations/rule.ts'
 import { prepareChats } from './beginning.ts'
 import { Chats, now, type Publish, sameOwner } from './chats.ts'
+import { Connections } from './connections.ts'
 import { Jobs } from './jobs.ts'
 import { MailStore } from './mail.ts'
 import {
@@ -40,6 +44,8 @@ import {
 } from './records.ts'
 import { chatRoutes } from './routes/chats.ts'
 import { invalid } from './routes/common.ts'
+import { connectionRoutes } from './routes/connections.ts'
+import { customizationRoutes } from './routes/customizations.ts'
 import { documentWorkRoutes } from './routes/document-work.ts'
 import { fileRoutes, projectRoutes } from './routes/files.ts'
 import { jobRoutes } from './routes/jobs.ts'
@@ -49,9 +55,11 @@ import { turnRoutes } from './routes/turns.ts'
 import { Turns } from './turns.ts'
 import { executionView } from './views.ts'
 
+export { mailFaults } from './connections.ts'
 export { ownerIn, ownersOf } from './owners.ts'
 export type { Owner } from './records.ts'
 export { channelOf } from './records.ts'
+export { connectionPages } from './routes/connections.ts'
 
 export class Assistant {
   readonly attachments = new Map<string, Attachment>()
@@ -60,6 +68,8 @@ export class Assistant {
   readonly jobs: Jobs
   readonly turns: Turns
   readonly mail: MailStore
+  readonly automations: Automations
+  readonly connections: Connections
   private readonly wishes = new Map<string, Preferences>()
   private readonly ready = new Map<string, Promise<void>>()
   private last = 20
@@ -72,6 +82,8 @@ export class Assistant {
     this.jobs = new Jobs(this.chats, this.conditions)
     this.turns = new Turns(world, this, publish)
     this.mail = new MailStore(world)
+    this.automations = new Automations(world, publish)
+    this.connections = new Connections(world, publish)
   }
 
   get conditions() {
@@ -81,9 +93,27 @@ export class Assistant {
   /** Everybody finds a few chats at first. */
   prepare(owner: Owner): Promise<void> {
     const key = channelOf(owner)
-    const prepared = this.ready.get(key) ?? prepareChats(this, owner)
+    const known = this.ready.get(key)
+    if (known) return known
+    const prepared = prepareChats(this, owner)
     this.ready.set(key, prepared)
+    const account = this.world.account(owner.person, owner.service)
+    prepareAutomations(this.automations, account, owner)
+    this.connections.prepare(owner, account)
     return prepared
+  }
+
+  /** What a reply may do with the owner's automations. */
+  automationsFor(owner: Owner) {
+    const latest = () => this.automations.of(owner).find(({ state }) => state !== 'drafting')
+    return {
+      proposed: () => latest()?.rule ?? null,
+      propose: (rule: Rule) => void this.automations.propose(owner, rule),
+      revise: (rule: Rule) => {
+        const automation = latest()
+        if (automation) this.automations.revise(automation, rule)
+      },
+    }
   }
 
   /** Keeps an owner's message and begins to work on it. */
@@ -173,6 +203,7 @@ export class Assistant {
   end(): void {
     this.turns.end()
     this.jobs.end()
+    this.automations.end()
   }
 }
 
@@ -203,6 +234,8 @@ export const assistantRoutes = (assistant: Assistant): Hono<SignedInEnv> => {
   projectRoutes(app, assistant)
   preferenceRoutes(app, assistant)
   documentWorkRoutes(app, assistant)
+  customizationRoutes(app, assistant)
+  connectionRoutes(app, assistant)
   mailRoutes(app, assistant)
   return app
 }

@@ -57,6 +57,27 @@ export const firstMail = (world: World, owner: Owner, mailboxes: readonly Mailbo
     }
   }
 
+  /** One in each state in which a message can lie in the Outbox. */
+  const waiting = (sale: Sale, at: number): Mail | [] => {
+    const status = (['draft', 'queued', 'uncertain', 'cancelled'] as const)[at]
+    const customer = book.contact(sale.customerId)
+    if (!status || !customer) return []
+    const createdAt = hoursAfter(sale.date, 40)
+    const link = { doctype: 'Customer', key: customer.key, entity: 'customer', id: customer.id } as const
+    return letter(`waiting ${sale.key}`, customer, link, {
+      role: 'sales',
+      direction: 'outgoing',
+      subject: `Reminder: invoice ${sale.key}`,
+      body: `Dear ${customer.displayName},\n\nthis is a reminder of invoice ${sale.key}. It is due on ${sale.dueDate}.`,
+      createdAt,
+      status,
+      sentAt: null,
+      cancelledAt: status === 'cancelled' ? hoursAfter(sale.date, 41) : undefined,
+      cc: [{ name: account.fullName, email: account.email }],
+      outbox: true,
+    })
+  }
+
   const aboutSale = (sale: Sale, at: number): Mail[] => {
     const customer = book.contact(sale.customerId)
     if (!customer) return []
@@ -168,7 +189,10 @@ export const firstMail = (world: World, owner: Owner, mailboxes: readonly Mailbo
       },
     )
   })
-  return [...sales.flatMap(aboutSale), ...purchases.flatMap(aboutPurchase), ...aboutProducts].sort((left, right) =>
-    right.createdAt.localeCompare(left.createdAt),
-  )
+  return [
+    ...sales.flatMap(aboutSale),
+    ...sales.filter(({ customerId }) => book.contact(customerId)?.email).flatMap(waiting),
+    ...purchases.flatMap(aboutPurchase),
+    ...aboutProducts,
+  ].sort((left, right) => right.createdAt.localeCompare(left.createdAt))
 }

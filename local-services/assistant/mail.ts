@@ -26,10 +26,12 @@ export interface Mail {
   body: string
   from: MailAddress[]
   to: MailAddress[]
+  cc?: MailAddress[]
   attachments: Attachment[]
   createdAt: string
   sentAt: string | null
   failedAt: string | null
+  cancelledAt?: string
   link: MailLink | null
   /** Written here; it stays in the Outbox when it is sent. */
   outbox: boolean
@@ -46,21 +48,21 @@ export interface Mailbox {
   label: string
   address: string
   canSend: boolean
+  /** Of the workspace itself. */
+  isNative: boolean
 }
 
 /** A workspace sends from mailboxes of its own. A POS business has only what its people let the assistant read. */
 export const mailboxesOf = ({ person, service }: Owner, account: Account): Mailbox[] => {
   const domain = person.email.split('@')[1] ?? ''
-  if (service === 'pos')
-    return [{ key: 'own', role: 'sales', label: person.fullName, address: person.email, canSend: false }]
+  const own = { role: 'sales' as const, label: person.fullName, address: person.email, canSend: false }
+  if (service === 'pos') return [{ ...own, key: 'own', isNative: false }]
   const shared = (role: AssistantRole, label: string): Mailbox => ({
     ...{ key: `native:${role}`, role, label },
-    ...{ address: `${role}@${domain}`, canSend: true },
+    ...{ address: `${role}@${domain}`, canSend: true, isNative: true },
   })
-  return [
-    ...(may(account, 'sales') ? [shared('sales', 'Sales')] : []),
-    ...(may(account, 'purchases') ? [shared('accounting', 'Accounting')] : []),
-  ]
+  if (!may(account, 'purchases')) return []
+  return [shared('sales', 'Sales'), shared('accounting', 'Accounting'), { ...own, key: 'native:own', isNative: true }]
 }
 
 export class MailStore {

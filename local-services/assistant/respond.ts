@@ -58,7 +58,7 @@ export const respond = async (
   execution: Execution,
   account: Account,
   business: Partial<BusinessWithBook>,
-  tools: Pick<Task, 'step' | 'watch'>,
+  tools: Pick<Task, 'step' | 'watch' | 'automations'>,
 ): Promise<Answer> => {
   const { book } = business
   const { skill, asked, before } = requestOf(chat, execution)

@@ -3,6 +3,7 @@
 import type { Book } from '../business/book.ts'
 import type { CompanyBook } from '../business/records.ts'
 import type { Account, Permission } from '../contract.ts'
+import type { Rule } from './automations/rule.ts'
 import type { Activity, Attachment, PermissionMode } from './records.ts'
 
 export interface Question {
@@ -73,6 +74,13 @@ export interface Task {
   /** The owner's answer. Until it is there the turn ends here, and later the skill starts anew with the answer. */
   ask(question: Question): string
   watch(watch: Watch): void
+  automations: {
+    /** The latest proposal to this owner. */
+    proposed(): Rule | null
+    propose(rule: Rule): void
+    /** Puts another rule in the place of the latest proposal. */
+    revise(rule: Rule): void
+  }
 }
 
 export interface Skill {

@@ -45,7 +45,7 @@ export class Turns {
 
   constructor(
     private readonly world: World,
-    private readonly assistant: Pick<Assistant, 'chats' | 'jobs' | 'preferences'>,
+    private readonly assistant: Pick<Assistant, 'chats' | 'jobs' | 'preferences' | 'automationsFor'>,
     private readonly publish: Publish,
   ) {
     this.chats = assistant.chats
@@ -147,6 +147,7 @@ export class Turns {
     const answer = await respond(chat, execution, account, this.world.business, {
       step: this.reporter(chat, execution, stream),
       watch: watch => void this.assistant.jobs.start(chat, 'watch', watch),
+      automations: this.assistant.automationsFor(chat.owner),
     })
     const { persona } = this.assistant.preferences(chat.owner)
     if (!answer.whole) answer.body = inPersona(persona, answer.body)

@@ -1,6 +1,6 @@
 import { Hono } from 'hono'
 import type { ContentfulStatusCode } from 'hono/utils/http-status'
-import { Assistant, assistantRoutes, channelOf, ownerIn } from '../assistant/index.ts'
+import { Assistant, assistantRoutes, channelOf, connectionPages, ownerIn } from '../assistant/index.ts'
 import { type PosEnv, PosError, posForbidden } from '../contract.ts'
 import type { World } from '../world.ts'
 import { accountRoutes } from './account.ts'
@@ -48,6 +48,7 @@ export const createPos = (world: World): Pos => {
   qrSignInRoutes(open, world, sessions, qr)
   app.route(world.options.posApiPath, open)
   world.business.posOpenRoutes?.(app)
+  connectionPages(app, assistant)
 
   const signedIn = new Hono<SignedInEnv>()
   signedIn.use(async (context, next) => {

@@ -5,12 +5,11 @@ import { beforeEach, expect, it } from 'vitest'
 import { type BusinessWithBook, createBusiness } from '../../local-services/business/index.ts'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import type { VynAiMessage, VynAiSendInput } from '../../shared/assistant/index.ts'
-import { fields } from '../../shared/checks.ts'
 import { createHttp } from '../core/index.ts'
-import { localSiteSession } from '../gateway/local-site.ts'
 import { localPos } from '../gateway/vyn/local-pos.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import { createVynAiService } from './index.ts'
+import { workspaceSession } from './scripted-workspace.ts'
 
 const vynApi = 'https://pos.vyn.test/mobile-app/v1'
 const site = 'https://acme.enterprise.vyn.test'
@@ -27,25 +26,6 @@ const logged: string[] = []
 const vynAi = createVynAiService({ http, vynApiUrl: () => vynApi, log: (_, message) => logged.push(message) })
 
 let pos: DesktopSession
-
-const workspace = async (): Promise<DesktopSession> => {
-  const session = await localSiteSession(site, 'mara@acme.test', services.password)
-  const post = async (url: string, body: object, headers = {}) =>
-    fields((await http({ method: 'POST', url, headers, body, timeout: 10_000 })).json())
-  const { message } = await post(
-    `${site}/api/method/orvanta.desktop_api.create_vyn_ai_exchange`,
-    {},
-    { Authorization: `Bearer ${session.token}` },
-  )
-  const device = { device_uuid: session.deviceId, device_name: 'Orvanta', platform: 'linux', app_version: '1.0.0' }
-  const answer = await post(`${vynApi}/auth/enterprise/exchange`, {
-    assertion: fields(message).assertion,
-    device: { ...device, os_version: '6.1' },
-  })
-  const tokens = fields(fields(answer.data).tokens) as Record<string, string>
-  const proof = { ...tokens, business_id: 0, source: 'enterprise', locations: [] }
-  return { ...session, vyn: proof as unknown as NonNullable<DesktopSession['vyn']> }
-}
 
 beforeEach(async () => {
   services.switches.reset()
@@ -142,7 +122,7 @@ it('saves settings, and leaves those that are not named', async () => {
 })
 
 it('prepares documents in a workspace, and takes feedback', async () => {
-  const session = await workspace()
+  const session = await workspaceSession(site, vynApi, services.password)
   const { chats } = await vynAi.chats(session)
   expect(chats.length).toBeGreaterThan(0)
   const { companies } = session
@@ -160,15 +140,15 @@ it('prepares documents in a workspace, and takes feedback', async () => {
 })
 
 it('finds the mail of the business page by page, and that of each kind of record', async () => {
-  const site = await workspace()
-  const { records, nextCursor } = await vynAi.communicationHistory(site, 'communications', {})
-  const next = await vynAi.communicationHistory(site, 'communications', { cursor: nextCursor ?? '' })
+  const session = await workspaceSession(site, vynApi, services.password)
+  const { records, nextCursor } = await vynAi.communicationHistory(session, 'communications', {})
+  const next = await vynAi.communicationHistory(session, 'communications', { cursor: nextCursor ?? '' })
   expect(next.records[0]?.id).not.toBe(records[0]?.id)
   const kinds = [...records, ...next.records].flatMap(({ nativeReference }) => nativeReference ?? [])
   for (const doctype of ['Sales Invoice', 'Purchase Invoice', 'Customer', 'Supplier', 'Item']) {
     const { name = '' } = kinds.find(one => one.doctype === doctype) ?? {}
     const filters = { native_doctype: doctype, native_name: name }
-    expect((await vynAi.communicationHistory(site, 'communications', filters)).records.length).toBeGreaterThan(0)
+    expect((await vynAi.communicationHistory(session, 'communications', filters)).records.length).toBeGreaterThan(0)
   }
   const sold = { entity_type: 'invoice', transaction_type: 'sell' }
   const sent = await vynAi.communicationHistory(pos, 'outbox', {

@@ -36,13 +36,15 @@ const mailView = ({ siteUrl }: Owner, mail: Mail) => {
     body_text: mail.body,
     from: mail.from,
     to: mail.to,
-    cc: [],
+    cc: mail.cc ?? [],
     bcc: [],
     attachments: mail.attachments.map(fileView),
     created_at: mail.createdAt,
     sent_at: mail.sentAt,
     failed_at: mail.failedAt,
-    cancelled_at: null,
+    cancelled_at: mail.cancelledAt ?? null,
+    message_id_header: mail.sentAt && `<${mail.id.slice(0, 8)}@acme.test>`,
+    sent_copy_status: mail.outbox && mail.sentAt ? 'saved_to_sent_folder' : null,
     attempt_count: mail.status === 'draft' ? 0 : 1,
     native_reference: native ? { doctype: link.doctype, name: link.key, site: new URL(siteUrl).host } : null,
     entity_type: native ? null : link?.entity,
@@ -51,15 +53,15 @@ const mailView = ({ siteUrl }: Owner, mail: Mail) => {
   }
 }
 
-const mailboxView = ({ key, label, address, canSend }: Mailbox) => ({
+const mailboxView = ({ key, label, address, canSend, isNative }: Mailbox) => ({
   account_key: key,
   label,
   address,
-  provider: canSend ? 'erpnext' : 'imap',
-  source: canSend ? 'native' : 'personal',
-  status: 'connected',
+  provider: isNative ? 'erpnext' : 'imap',
+  source: isNative ? 'erpnext' : 'personal',
+  status: canSend || !isNative ? 'configured' : 'needs_password',
   permissions: { read: true, send: canSend },
-  capabilities: canSend ? ['read', 'draft', 'send'] : ['read', 'draft'],
+  capabilities: canSend ? ['message.read', 'message.reply', 'message.send'] : ['message.read'],
 })
 
 export const mailRoutes = (app: Hono<SignedInEnv>, assistant: Assistant): void => {

@@ -3,6 +3,7 @@
 import type { Message } from '../records.ts'
 import type { Reply, Skill } from '../skill.ts'
 import { listed, plain } from '../writing.ts'
+import { automate } from './automate.ts'
 import { cash } from './cash.ts'
 import { customers } from './customers.ts'
 import { draftInvoice } from './draft-invoice.ts'
@@ -16,6 +17,7 @@ import { watchPayment } from './watch-payment.ts'
 import { writeEmail } from './write-email.ts'
 
 export const skills: readonly Skill[] = [
+  automate,
   watchPayment,
   draftInvoice,
   writeEmail,
@@ -42,6 +44,7 @@ export const offered: readonly Skill[] = [
   expenses,
   cash,
   watchPayment,
+  automate,
 ]
 
 const offers = (): string => offered.map(({ prompt }) => `- ${prompt}`).join('\n')
