@@ -186,3 +186,37 @@ it('watches for a payment until it has arrived', async () => {
   const { messages } = await desk.get(`/chats/${chat}`)
   expect(messages.at(-1)).toMatchObject({ role: 'vyn', job: { status: 'finished' } })
 })
+
+describe('a memory', () => {
+  it('is made from what the owner tells, and used in the next answers', async () => {
+    const desk = await Desk.atPos(services)
+    const customer = business.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
+    const draft = `Draft an invoice for ${customer?.displayName}: 1 milk pan`
+    await desk.ask('Our invoices are payable in 45 days')
+    await desk.ask(`Remember that ${customer?.displayName} gets 5% discount`)
+    const { memories } = await desk.get('/memories?query=payable')
+    expect(memories).toMatchObject([{ scope: 'business', text: 'Our invoices are payable in 45 days.' }])
+    const drafted = () => business.book.sales.find(({ remarks }) => remarks === 'Drafted by Vyn AI')
+    await desk.ask(draft)
+    expect(drafted()).toMatchObject({ discountPercentage: 5, dueDate: '2026-04-26' })
+    expect((await desk.ask('Who is our accountant?')).body).toContain('Petra Holm')
+
+    await desk.call('PATCH', '/vyn-ai/memory-preferences', { memory_use: false, automatic_creation: false })
+    await desk.ask(draft)
+    expect(drafted()).toMatchObject({ discountPercentage: 0 })
+    await desk.ask('I prefer short answers')
+    expect((await desk.get('/memories?query=short')).memories).toEqual([])
+  })
+
+  it('belongs to whom it is about', async () => {
+    const [desk, other] = [await Desk.atPos(services), await Desk.atPos(services, 'tomas')]
+    const [first] = (await desk.get('/memories?limit=1')).memories
+    expect(first).toMatchObject({ scope: 'user', deletable: true })
+    const { memories } = await other.get('/memories')
+    expect(memories.map(({ id }: Json) => id)).not.toContain(first.id)
+    expect(memories).toContainEqual(expect.objectContaining({ scope: 'business', deletable: false }))
+    const count = (await desk.get('/memories')).memories.length
+    expect((await desk.call('DELETE', `/vyn-ai/memories/${first.id}`)).data).toMatchObject({ deleted: true })
+    expect((await desk.call('DELETE', '/vyn-ai/memories')).data).toMatchObject({ deleted_count: count - 1 })
+  })
+})

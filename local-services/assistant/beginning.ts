@@ -27,7 +27,7 @@ const conversations: readonly { title: string; hours: number; project?: string; 
 ]
 
 export const prepareChats = async (assistant: Assistant, owner: Owner): Promise<void> => {
-  const { chats, jobs, world } = assistant
+  const { chats, jobs, memories, world } = assistant
   const business: Partial<BusinessWithBook> = world.business
   const { book } = business
   if (!book) return
@@ -58,6 +58,7 @@ export const prepareChats = async (assistant: Assistant, owner: Owner): Promise<
       },
       watch: watch => void jobs.start(chat, 'watch', watch, later(1)),
       automations: assistant.automationsFor(owner),
+      memory: memories.in(chat),
     })
     const activity_snapshot = snapshotView(execution)
     message.extras.activity_snapshot = activity_snapshot
@@ -74,6 +75,13 @@ export const prepareChats = async (assistant: Assistant, owner: Owner): Promise<
     const chat = chats.create(owner, title, 'auto', place, later(0))
     for (const body of asked) if (!(await converse(chat, body))) chats.remove(chat)
   }
+
+  const [company] = account.companies
+  if (company && memories.of(owner).every(({ scope }) => scope === 'user')) {
+    memories.add(owner, `Our accountant at ${company.name} is Petra Holm`, null, 6)
+    memories.add(owner, `We order again on Mondays`, null, 4)
+  }
+  memories.add(owner, 'I prefer figures with the reasons behind them', chats.of(owner).at(-1) ?? null)
 
   const companyIds = account.companies.slice(0, 1).map(({ id }) => id)
   const [first] = overdueOf(book, { companyIds, locationIds: account.locationIds }).late

@@ -30,6 +30,7 @@ import { Chats, now, type Publish, sameOwner } from './chats.ts'
 import { Connections } from './connections.ts'
 import { Jobs } from './jobs.ts'
 import { MailStore } from './mail.ts'
+import { Memories } from './memories.ts'
 import {
   type Attachment,
   type Chat,
@@ -50,7 +51,9 @@ import { documentWorkRoutes } from './routes/document-work.ts'
 import { fileRoutes, projectRoutes } from './routes/files.ts'
 import { jobRoutes } from './routes/jobs.ts'
 import { mailRoutes } from './routes/mail.ts'
+import { memoryRoutes } from './routes/memories.ts'
 import { preferenceRoutes } from './routes/preferences.ts'
+import { productDescriptionRoutes } from './routes/product-descriptions.ts'
 import { turnRoutes } from './routes/turns.ts'
 import { Turns } from './turns.ts'
 import { executionView } from './views.ts'
@@ -70,6 +73,7 @@ export class Assistant {
   readonly mail: MailStore
   readonly automations: Automations
   readonly connections: Connections
+  readonly memories = new Memories()
   private readonly wishes = new Map<string, Preferences>()
   private readonly ready = new Map<string, Promise<void>>()
   private last = 20
@@ -222,11 +226,12 @@ export const assistantRoutes = (assistant: Assistant): Hono<SignedInEnv> => {
   const app = new Hono<SignedInEnv>()
   const { posApiPath } = assistant.world.options
   app.use(asksForJson)
-  app.use(idempotent())
   app.use(async (context, next) => {
     await assistant.prepare(context.get('owner'))
     await next()
   })
+  memoryRoutes(app, assistant)
+  app.use(idempotent())
   chatRoutes(app, assistant, posApiPath)
   turnRoutes(app, assistant)
   jobRoutes(app, assistant)
@@ -237,5 +242,6 @@ export const assistantRoutes = (assistant: Assistant): Hono<SignedInEnv> => {
   customizationRoutes(app, assistant)
   connectionRoutes(app, assistant)
   mailRoutes(app, assistant)
+  productDescriptionRoutes(app, assistant)
   return app
 }

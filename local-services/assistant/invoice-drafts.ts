@@ -2,9 +2,9 @@
 
 import type { Book } from '../business/book.ts'
 import { addDays } from '../business/days.ts'
-import type { CompanyBook, Sale, Variant } from '../business/records.ts'
+import type { CompanyBook, Contact, Sale, Variant } from '../business/records.ts'
 import { type SaleInput, saveSale } from '../business/writes.ts'
-import { matching, similar } from './names.ts'
+import { customersOf, matching, similar } from './names.ts'
 import { dayName } from './period.ts'
 import type { Reply, Task } from './skill.ts'
 import { amount, plain, table } from './writing.ts'
@@ -47,6 +47,19 @@ export const termsIn = (text: string): { terms: Terms; rest: string } => {
       return ''
     })
   return { terms, rest }
+}
+
+/** "Our invoices are payable in 30 days": what is remembered of this customer counts more than what is so for all. */
+export const rememberedTerms = (task: Task, { displayName }: Contact): Terms => {
+  const isFor = (text: string, name: string) => text.toLowerCase().includes(name.toLowerCase())
+  const others = customersOf(task).filter(one => one.displayName !== displayName)
+  const own = (text: string) => isFor(text, displayName)
+  const remembered = task.memory.recall(
+    text =>
+      Object.keys(termsIn(text).terms).length > 0 && (own(text) || !others.some(one => isFor(text, one.displayName))),
+  )
+  const sorted = [...remembered.filter(text => !own(text)), ...remembered.filter(own)]
+  return Object.assign({}, ...sorted.map(text => termsIn(text).terms))
 }
 
 /** "3 milk pans and a chef knife" */

@@ -7,7 +7,7 @@ const OPTIONS = 8
 /** Words of a name. */
 const LONGEST = 12
 
-const wordsOf = (text: string): string[] =>
+export const wordsOf = (text: string): string[] =>
   text
     .normalize('NFD')
     .replace(/\p{M}/gu, '')

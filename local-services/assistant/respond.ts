@@ -6,6 +6,7 @@ import type { Chat, Execution, Message } from './records.ts'
 import { type Asked, type Failure, type Question, type Reply, type Skill, type Task, Unanswered } from './skill.ts'
 import { changeDraft } from './skills/change-draft.ts'
 import { refuse, skills } from './skills/index.ts'
+import { fromMemory } from './skills/remember.ts'
 
 export interface Answer extends Reply {
   question?: Question
@@ -58,11 +59,11 @@ export const respond = async (
   execution: Execution,
   account: Account,
   business: Partial<BusinessWithBook>,
-  tools: Pick<Task, 'step' | 'watch' | 'automations'>,
+  tools: Pick<Task, 'step' | 'watch' | 'automations' | 'memory'>,
 ): Promise<Answer> => {
   const { book } = business
   const { skill, asked, before } = requestOf(chat, execution)
-  if (!book || !skill) return refuse(execution.message)
+  if (!book || !skill) return fromMemory(execution.message.body, tools.memory) ?? refuse(execution.message)
   if (skill.needs.length > 0 && !may(account, ...skill.needs)) return denied(skill, account)
 
   const answers = [...asked.answers]

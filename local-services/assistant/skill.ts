@@ -4,6 +4,7 @@ import type { Book } from '../business/book.ts'
 import type { CompanyBook } from '../business/records.ts'
 import type { Account, Permission } from '../contract.ts'
 import type { Rule } from './automations/rule.ts'
+import type { Recollection } from './memories.ts'
 import type { Activity, Attachment, PermissionMode } from './records.ts'
 
 export interface Question {
@@ -67,6 +68,7 @@ export interface Task {
   book: Book
   account: Account
   companies: readonly CompanyBook[]
+  memory: Recollection
   mode: PermissionMode
   attachments: readonly Attachment[]
   /** Does a piece of the work and reports it. The facts are shown beside the label, at most three. */
@@ -90,7 +92,7 @@ export interface Skill {
   /** What the owner could say. */
   prompt: string
   fits(text: string): boolean
-  /** One of these must be granted, at whichever service the owner is. */
+  /** One of these, if any, must be granted, at whichever service the owner is. */
   needs: readonly Permission[]
   /** The workspace's name of the records that it reads. */
   records: string

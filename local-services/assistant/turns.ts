@@ -45,7 +45,7 @@ export class Turns {
 
   constructor(
     private readonly world: World,
-    private readonly assistant: Pick<Assistant, 'chats' | 'jobs' | 'preferences' | 'automationsFor'>,
+    private readonly assistant: Pick<Assistant, 'chats' | 'jobs' | 'memories' | 'preferences' | 'automationsFor'>,
     private readonly publish: Publish,
   ) {
     this.chats = assistant.chats
@@ -144,13 +144,16 @@ export class Turns {
     }
 
     const account = this.world.account(chat.owner.person, chat.owner.service)
+    const memory = this.assistant.memories.in(chat)
     const answer = await respond(chat, execution, account, this.world.business, {
       step: this.reporter(chat, execution, stream),
       watch: watch => void this.assistant.jobs.start(chat, 'watch', watch),
       automations: this.assistant.automationsFor(chat.owner),
+      memory,
     })
     const { persona } = this.assistant.preferences(chat.owner)
-    if (!answer.whole) answer.body = inPersona(persona, answer.body)
+    const likesItShort = memory.recall(text => /\b(short|brief) (answers|replies)\b/i.test(text)).length > 0
+    if (!answer.whole) answer.body = inPersona(likesItShort ? 'brief' : persona, answer.body)
     try {
       await this.write(chat, execution, stream, answer)
     } catch (failure) {

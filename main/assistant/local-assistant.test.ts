@@ -158,3 +158,16 @@ it('finds the mail of the business page by page, and that of each kind of record
   expect(sent.records).toMatchObject([{ status: 'sent', attachments: [{ mimeType: 'application/pdf' }] }])
   expect((await vynAi.communicationAccounts(pos)).some(({ canSend }) => canSend)).toBe(false)
 })
+
+it('remembers, and describes a product by what the business knows of it', async () => {
+  await vynAi.memoryPreferences(pos, { automatic_creation: false })
+  const [first] = (await vynAi.memories(pos, { limit: 1 })).memories
+  expect(await vynAi.deleteMemory(pos, first?.id ?? '')).toMatchObject({ deleted: true })
+  expect((await vynAi.memories(pos)).memories).not.toContainEqual(first)
+
+  const product = business.book.products.find(({ companyId, attributes }) => companyId === 1 && attributes.length > 0)
+  const facts = { name: 'Copper pan', sku: product?.key ?? '' }
+  const { description } = await vynAi.suggestProductDescription(pos, facts, randomUUID())
+  expect(description).toMatch(/^Copper pan /)
+  expect(description).toContain(product?.attributes[0]?.values[0])
+})

@@ -2,7 +2,16 @@ import { addDays } from '../../business/days.ts'
 import { priceText } from '../../business/money.ts'
 import type { Contact, Variant } from '../../business/records.ts'
 import { Refusal, type SaleInput, saveSale } from '../../business/writes.ts'
-import { corrected, draftReply, lineOf, onSale, readItems, termsIn, withTerms } from '../invoice-drafts.ts'
+import {
+  corrected,
+  draftReply,
+  lineOf,
+  onSale,
+  readItems,
+  rememberedTerms,
+  termsIn,
+  withTerms,
+} from '../invoice-drafts.ts'
 import { chooseCustomer, customersOf, leadingCustomer } from '../names.ts'
 import type { Question, Reply, Skill, Task } from '../skill.ts'
 import { plain, table } from '../writing.ts'
@@ -83,7 +92,7 @@ export const draftInvoice: Skill = {
       remarks: 'Drafted by Vyn AI',
       lines: items.map(lineOf),
     }
-    const first = withTerms(input, terms)
+    const first = withTerms(input, { ...rememberedTerms(task, customer), ...terms })
     const wanted = corrected(task, first, task.guidance) ?? first
     try {
       const sale = await task.step(

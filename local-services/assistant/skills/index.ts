@@ -11,6 +11,7 @@ import { expenses } from './expenses.ts'
 import { overdue } from './overdue.ts'
 import { products } from './products.ts'
 import { profit } from './profit.ts'
+import { remember } from './remember.ts'
 import { sales } from './sales.ts'
 import { stock } from './stock.ts'
 import { watchPayment } from './watch-payment.ts'
@@ -18,6 +19,7 @@ import { writeEmail } from './write-email.ts'
 
 export const skills: readonly Skill[] = [
   automate,
+  remember,
   watchPayment,
   draftInvoice,
   writeEmail,
@@ -45,6 +47,7 @@ export const offered: readonly Skill[] = [
   cash,
   watchPayment,
   automate,
+  remember,
 ]
 
 const offers = (): string => offered.map(({ prompt }) => `- ${prompt}`).join('\n')
