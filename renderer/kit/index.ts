@@ -29,7 +29,6 @@ export { type BandFigure, FiguresBand } from './figures-band.tsx'
 export { IconButton } from './icon-button.tsx'
 export { Logo } from './logo.tsx'
 export {
-  createRowsMenu,
   Menu,
   MenuFact,
   MenuGroup,
@@ -39,8 +38,6 @@ export {
   MenuSubmenu,
   Popover,
   RowsMenu,
-  RowsMenuButton,
-  type RowsMenuHandle,
 } from './menu.tsx'
 export { Money } from './money.tsx'
 export { useNextPageSentinel } from './next-page.ts'

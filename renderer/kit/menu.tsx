@@ -54,45 +54,40 @@ export const Menu = ({
   </Base.Root>
 )
 
-/** Ties one menu to the buttons of many rows. */
-export const createRowsMenu = <Row,>() => Base.createHandle<Row>()
-export type RowsMenuHandle<Row> = ReturnType<typeof createRowsMenu<Row>>
-
-/** The button of one row. */
-export const RowsMenuButton = <Row,>({
-  menu,
-  row,
-  children: button,
-}: {
-  menu: RowsMenuHandle<Row>
-  row: Row
-  children: ReactElement
-}) => <Base.Trigger handle={menu} payload={row} render={button} />
-
-/** The menu of the row whose button has opened it: a list of many rows needs only one. */
-export const RowsMenu = <Row,>({
-  menu,
+/**
+ * One menu for the buttons of many rows, which would each be slow with a menu of its own. Whoever opens it names the
+ * button as its `anchor`, and leaves it named while the menu closes.
+ */
+export const RowsMenu = ({
+  open,
+  anchor,
   label,
   width,
+  onClose,
   children,
 }: {
-  menu: RowsMenuHandle<Row>
-  label: (row: Row) => string
+  open: boolean
+  anchor: HTMLElement | null
+  label: string
   width?: number
-  children: (row: Row) => ReactNode
+  onClose: () => void
+  children: ReactNode
 }) => (
-  <Base.Root handle={menu} modal={false}>
-    {({ payload: row }) =>
-      row !== undefined && (
-        <Base.Portal>
-          <Base.Positioner {...placed({})}>
-            <Base.Popup className={styles.menu} style={{ width }} aria-label={label(row)}>
-              {children(row)}
-            </Base.Popup>
-          </Base.Positioner>
-        </Base.Portal>
-      )
-    }
+  <Base.Root
+    open={open}
+    modal={false}
+    onOpenChange={(next, { event }) => {
+      // The button closes it by itself.
+      if (!next && !(event.target instanceof Node && anchor?.contains(event.target))) onClose()
+    }}
+  >
+    <Base.Portal>
+      <Base.Positioner {...placed({})} anchor={anchor}>
+        <Base.Popup className={styles.menu} style={{ width }} aria-label={label} finalFocus={() => anchor}>
+          {children}
+        </Base.Popup>
+      </Base.Positioner>
+    </Base.Portal>
   </Base.Root>
 )
 

@@ -1,4 +1,4 @@
-import { type DragEvent, useRef, useState } from 'react'
+import { type DragEvent, useCallback, useRef, useState } from 'react'
 
 /** A project, or null for the chats outside all projects. */
 export type DropTarget = number | null
@@ -10,10 +10,22 @@ const leaves = ({ currentTarget, relatedTarget }: DragEvent): boolean =>
 export const useChatDrags = (onMove: (chatId: number, target: DropTarget) => void) => {
   const dragged = useRef<number | null>(null)
   const [over, setOver] = useState<{ target: DropTarget } | null>(null)
-  const end = () => {
+  const end = useCallback(() => {
     dragged.current = null
     setOver(null)
-  }
+  }, [])
+  const chat = useCallback(
+    (id: number) => ({
+      draggable: true as const,
+      onDragStart: ({ dataTransfer }: DragEvent) => {
+        dragged.current = id
+        dataTransfer.effectAllowed = 'move'
+        dataTransfer.setData('text/plain', String(id))
+      },
+      onDragEnd: end,
+    }),
+    [end],
+  )
   const accept = (target: DropTarget) => (event: DragEvent) => {
     if (dragged.current === null && !event.dataTransfer.types.includes('text/plain')) return
     event.preventDefault()
@@ -22,15 +34,8 @@ export const useChatDrags = (onMove: (chatId: number, target: DropTarget) => voi
   }
   return {
     isOver: (target: DropTarget) => over !== null && over.target === target,
-    chat: (id: number) => ({
-      draggable: true,
-      onDragStart: ({ dataTransfer }: DragEvent) => {
-        dragged.current = id
-        dataTransfer.effectAllowed = 'move'
-        dataTransfer.setData('text/plain', String(id))
-      },
-      onDragEnd: end,
-    }),
+    /** Stays the same. */
+    chat,
     target: (target: DropTarget) => ({
       onDragEnter: accept(target),
       onDragOver: accept(target),

@@ -1,30 +1,23 @@
 import { Archive, ArchiveRestore, Folder, Pencil, Trash2 } from 'lucide-react'
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
-import { MenuFact, MenuItem, MenuSeparator, MenuSubmenu, RowsMenu } from '../../kit/index.ts'
+import { MenuFact, MenuItem, MenuSeparator, MenuSubmenu } from '../../kit/index.ts'
 import { useLibraryState, useVynAiLibrary } from '../library/use-library.ts'
-import { useRail } from './rail-context.ts'
 
 /** What can be done with a chat. */
-export const VynAiChatMenu = ({ onDelete }: { onDelete: (chat: VynAiChatSummary) => void }) => {
-  const { findChat } = useVynAiLibrary()
-  const { menu } = useRail()
-  return (
-    <RowsMenu menu={menu} width={240} label={id => `Options for ${findChat(id)?.title ?? 'this chat'}`}>
-      {id => {
-        const chat = findChat(id)
-        return chat && <Items chat={chat} onDelete={() => onDelete(chat)} />
-      }}
-    </RowsMenu>
-  )
-}
-
-const Items = ({ chat, onDelete }: { chat: VynAiChatSummary; onDelete: () => void }) => {
+export const ChatMenuItems = ({
+  chat,
+  onRename,
+  onDelete,
+}: {
+  chat: VynAiChatSummary
+  onRename: () => void
+  onDelete: () => void
+}) => {
   const { isArchivedChat, archiveChat } = useVynAiLibrary()
-  const { setRenaming } = useRail()
   const isArchived = isArchivedChat(chat)
   return (
     <>
-      <MenuItem icon={Pencil} onSelect={() => setRenaming(chat.id)}>
+      <MenuItem icon={Pencil} onSelect={onRename}>
         Rename
       </MenuItem>
       {!isArchived && <MoveItem chat={chat} />}

@@ -12,16 +12,16 @@ export const chatDate = ({ last_activity_at, created_at }: VynAiChatSummary): st
   last_activity_at || created_at
 
 /** Null without a date that can be read. */
-export const chatTimestamp = (chat: VynAiChatSummary): number | null => {
-  const time = dateTimeMs(chatDate(chat) ?? '')
+export const chatTimestamp = (date: string | null): number | null => {
+  const time = dateTimeMs(date ?? '')
   return Number.isNaN(time) ? null : time
 }
 
 export const startOfDay = (now: number): number => new Date(now).setHours(0, 0, 0, 0)
 
 /** The time of a chat of today, the day of an earlier one. */
-export const chatTimeLabel = (chat: VynAiChatSummary, today: number): string => {
-  const time = chatTimestamp(chat)
+export const chatTimeLabel = (date: string | null, today: number): string => {
+  const time = chatTimestamp(date)
   if (time === null) return ''
   return (time >= today ? timeOfDay : dayOfYear).format(time)
 }
@@ -41,7 +41,7 @@ export const groupChats = (chats: readonly VynAiChatSummary[], today: number): C
     { label: 'Older', since: Number.NEGATIVE_INFINITY },
   ].map(group => ({ ...group, chats: [] as VynAiChatSummary[] }))
   for (const chat of chats) {
-    const time = chatTimestamp(chat)
+    const time = chatTimestamp(chatDate(chat))
     groups.find(({ since }) => (time === null ? since === null : since !== null && time >= since))?.chats.push(chat)
   }
   return groups.filter(group => group.chats.length > 0).map(({ label, chats }) => ({ label, chats }))

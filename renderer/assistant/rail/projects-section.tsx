@@ -4,20 +4,22 @@ import { classes, PlainIconButton } from '../../kit/index.ts'
 import quiet from '../../styles/quiet.module.css'
 import { useConversation, useConversationState } from '../engine/index.ts'
 import { useLibraryState, useVynAiLibrary } from '../library/use-library.ts'
+import type { ChatDrags } from './chat-drags.ts'
 import { ChatRows } from './chat-row.tsx'
 import styles from './rail.module.css'
-import { useRail } from './rail-context.ts'
 import { RailLoading, RailNote, RailProblem, RailSection } from './rail-section.tsx'
 
 /** Every project with its chats. During a search only those where it finds any, all of them open. */
 export const VynAiProjects = ({
   chatsOf,
   searching,
+  drags,
   onNewProject,
   onOpenProject,
 }: {
   chatsOf: (projectId: number) => readonly VynAiChatSummary[]
   searching: boolean
+  drags: ChatDrags
   onNewProject: () => void
   onOpenProject?: (projectId: number) => void
 }) => {
@@ -39,6 +41,7 @@ export const VynAiProjects = ({
         project={project}
         chats={chatsOf(project.id)}
         searching={searching}
+        drags={drags}
         onOpen={onOpenProject}
       />
     ))
@@ -61,14 +64,15 @@ const Project = ({
   project: { id, name, description, chat_count },
   chats,
   searching,
+  drags,
   onOpen,
 }: {
   project: VynAiProject
   chats: readonly VynAiChatSummary[]
   searching: boolean
+  drags: ChatDrags
   onOpen?: (projectId: number) => void
 }) => {
-  const { drags } = useRail()
   const { startNewChat } = useConversation()
   const { toggleProject } = useVynAiLibrary()
   const isExpanded = useLibraryState(state => state.expandedProjects.has(id))

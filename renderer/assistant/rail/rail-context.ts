@@ -1,22 +1,26 @@
-import { createContext, useContext } from 'react'
-import type { RowsMenuHandle } from '../../kit/index.ts'
-import type { ChatDrags } from './chat-drags.ts'
+import { createContext, type DragEvent, useContext } from 'react'
 
-/** What the rail's rows share. */
-export interface RailParts {
-  menu: RowsMenuHandle<number>
-  drags: ChatDrags
-  /** The chat whose title is being written. */
-  renaming: number | null
+/** What can be done with the rail's rows. It stays the same for as long as the rail is there. */
+export interface RowActions {
   setRenaming: (chatId: number | null) => void
-  /** The beginning of the day. */
-  today: number
+  toggleMenu: (chatId: number, button: HTMLElement) => void
+  drag: (chatId: number) => { draggable: true; onDragStart: (event: DragEvent) => void; onDragEnd: () => void }
 }
 
-export const RailContext = createContext<RailParts | null>(null)
+export interface RailRows {
+  /** The beginning of the day. */
+  today: number
+  /** The chat whose title is being written. */
+  renaming: number | null
+  /** The chat whose menu is open. */
+  menuOf: number | null
+  actions: RowActions
+}
 
-export const useRail = (): RailParts => {
-  const rail = useContext(RailContext)
-  if (!rail) throw new Error('There is no chat rail around this row.')
-  return rail
+export const RailContext = createContext<RailRows | null>(null)
+
+export const useRailRows = (): RailRows => {
+  const rows = useContext(RailContext)
+  if (!rows) throw new Error('There is no chat rail around these rows.')
+  return rows
 }

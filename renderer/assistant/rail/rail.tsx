@@ -1,12 +1,12 @@
 import { MessageSquare, Plus, Search, X } from 'lucide-react'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
-import { Button, classes, createRowsMenu, IconButton, TextField, tellCutText } from '../../kit/index.ts'
+import { Button, classes, IconButton, RowsMenu, TextField, tellCutText } from '../../kit/index.ts'
 import { useConversation, useConversationState } from '../engine/index.ts'
 import { useLibraryState, useVynAiLibrary } from '../library/use-library.ts'
 import { VynAiArchived } from './archived-section.tsx'
 import { useChatDrags } from './chat-drags.ts'
-import { VynAiChatMenu } from './chat-menu.tsx'
+import { ChatMenuItems } from './chat-menu.tsx'
 import { ChatRows } from './chat-row.tsx'
 import { groupChats, startOfDay } from './chat-times.ts'
 import { VynAiProjects } from './projects-section.tsx'
@@ -31,8 +31,10 @@ export const VynAiRail = ({
   onDeleteChat: (chat: VynAiChatSummary) => void
 }) => {
   const { startNewChat, retryChats } = useConversation()
-  const { moveChat, clearError } = useVynAiLibrary()
-  const [menu] = useState(() => createRowsMenu<number>())
+  const { moveChat, clearError, findChat } = useVynAiLibrary()
+  /** The chat and the button that the menu belongs to, also while it closes. */
+  const [menu, setMenu] = useState<{ chatId: number; button: HTMLElement; open: boolean } | null>(null)
+  const closeMenu = () => setMenu(last => last && { ...last, open: false })
   const [renaming, setRenaming] = useState<number | null>(null)
   const [search, setSearch] = useState('')
   const allChats = useConversationState(state => state.chats)
@@ -49,6 +51,17 @@ export const VynAiRail = ({
     if (chat && chat.project_id !== projectId) void moveChat(id, projectId)
   })
   if (!open && renaming !== null) setRenaming(null)
+  const menuOf = menu?.open ? menu.chatId : null
+  const actions = useMemo(
+    () => ({
+      setRenaming,
+      toggleMenu: (chatId: number, button: HTMLElement) =>
+        setMenu(last => ({ chatId, button, open: !(last?.open && last.chatId === chatId) })),
+      drag: drags.chat,
+    }),
+    [drags.chat],
+  )
+  const menuChat = menu && findChat(menu.chatId)
 
   const needle = search.trim().toLowerCase()
   const matches = ({ title }: VynAiChatSummary) => title.toLowerCase().includes(needle)
@@ -57,7 +70,7 @@ export const VynAiRail = ({
   const found = chats.filter(matches)
 
   return (
-    <RailContext value={{ menu, drags, renaming, setRenaming, today }}>
+    <RailContext value={{ today, renaming, menuOf, actions }}>
       <aside aria-label="Vyn AI chat history" inert={!open} className={classes(styles.rail, !open && styles.closed)}>
         <header className={styles.heading}>
           <div>
@@ -84,6 +97,7 @@ export const VynAiRail = ({
           <VynAiProjects
             chatsOf={id => found.filter(({ project_id }) => project_id === id)}
             searching={needle !== ''}
+            drags={drags}
             onNewProject={onNewProject}
             onOpenProject={onOpenProject}
           />
@@ -107,7 +121,21 @@ export const VynAiRail = ({
             </RailProblem>
           )}
         </div>
-        {open && <VynAiChatMenu onDelete={onDeleteChat} />}
+        {menuChat && (
+          <RowsMenu
+            open={open && menu.open}
+            anchor={menu.button}
+            label={`Options for ${menuChat.title}`}
+            width={240}
+            onClose={closeMenu}
+          >
+            <ChatMenuItems
+              chat={menuChat}
+              onRename={() => setRenaming(menuChat.id)}
+              onDelete={() => onDeleteChat(menuChat)}
+            />
+          </RowsMenu>
+        )}
       </aside>
     </RailContext>
   )
