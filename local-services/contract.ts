@@ -229,6 +229,8 @@ export interface Business {
   change(kind: string, id: string, patch: Record<string, unknown>): void
   /** Tells of every change from now on, whichever service it came through. */
   onChange?(listener: (change: Change) => void): void
+  /** Tells of the company in which other requests wait for a decision from now on. */
+  onApprovals?(listener: (companyId: number) => void): void
 }
 
 /** What the live connections are told of a change. */

@@ -73,6 +73,7 @@ export class LiveConnections {
       service: 'erpnext',
       companyIds: world.account(this.personOf(socket), 'erpnext').companies.map(company => company.id),
       receive: event => socket.emit('orvanta_event', event),
+      wake: event => socket.emit('orvanta_approval_inbox_changed', event),
     }
     world.listeners.add(listener)
     socket.once('disconnect', () => world.listeners.delete(listener))

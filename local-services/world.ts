@@ -31,6 +31,8 @@ export interface Listener {
   service: Account['service']
   companyIds: readonly number[]
   receive(event: unknown): void
+  /** The requests that wait for decisions have changed; nothing more is said of them. */
+  wake?(event: unknown): void
 }
 
 const changeEvent = (change: Change, service: Account['service']) => ({
@@ -86,6 +88,11 @@ export class World {
       for (const listener of this.listeners)
         if (change.companyId === null || listener.companyIds.includes(change.companyId))
           listener.receive(changeEvent(change, listener.service))
+    })
+    business.onApprovals?.(companyId => {
+      const occurred_at = new Date().toISOString()
+      const event = { schema_version: 1, type: 'approval_inbox_changed', id: randomUUID(), occurred_at }
+      for (const listener of this.listeners) if (listener.companyIds.includes(companyId)) listener.wake?.(event)
     })
   }
 

@@ -4,6 +4,7 @@ import type { BusinessOptions } from '../contract.ts'
 import { fileAt } from '../erpnext/data/files.ts'
 import { erpnextDataMethods } from '../erpnext/data/index.ts'
 import { posDataRoutes } from '../pos/data/index.ts'
+import { Approvals } from './approvals.ts'
 import { changeRecord } from './change.ts'
 import { describeChange } from './describe-change.ts'
 import type { BusinessWithBook } from './expected.ts'
@@ -14,19 +15,24 @@ export { type BusinessWithBook, dashboardFigures, type ExpectedFigures, type Fig
 export const createBusiness = (options: BusinessOptions & { now?: () => Date }): BusinessWithBook => {
   const book = generateBook(options.seed, options.today, options.now ?? (() => new Date()))
   const pos = posDataRoutes(book)
+  const approvals = new Approvals(book)
   return {
     book,
     companies: book.companies,
     posRoutes: pos.signedIn,
     posOpenRoutes: pos.open,
-    erpnextMethods: erpnextDataMethods(book),
+    erpnextMethods: erpnextDataMethods(book, approvals),
     erpnextFile: address => fileAt(book, address),
     change: (kind, id, patch) => changeRecord(book, kind, id, patch),
     onChange(listener) {
       book.tell = (record, action) => {
         const change = describeChange(book, record, action)
         if (change) listener(change)
+        if (change?.doctype === 'Expense Claim' && change.companyId !== null) approvals.tell(change.companyId)
       }
+    },
+    onApprovals(listener) {
+      approvals.tell = listener
     },
   }
 }

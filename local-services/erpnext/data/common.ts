@@ -47,6 +47,13 @@ export class Args {
     return value.trim()
   }
 
+  /** A text of several lines that is kept as it is. */
+  exact(name: string, maximum: number): string {
+    const value = this.take(name)
+    if (typeof value !== 'string' || value.length > maximum) throw siteInvalid(`${name} is not valid`)
+    return value
+  }
+
   needed(name: string, maximum = 140): string {
     const value = this.text(name, maximum)
     if (value === '') throw siteInvalid(`${name} is required`)
@@ -103,6 +110,7 @@ export interface Call {
   args: Args
   account: Account
   siteUrl: string
+  device: ErpnextCall['device']
   files: ErpnextCall['files']
 }
 
@@ -114,9 +122,9 @@ const refused = (refusal: Refusal): SiteError => {
 
 export const method = (book: Book, http: 'GET' | 'POST', run: (call: Call) => unknown): ErpnextMethod => ({
   http,
-  run({ args, account, siteUrl, files }: ErpnextCall) {
+  run({ args, account, siteUrl, device, files }: ErpnextCall) {
     try {
-      return run({ book, args: new Args(args), account, siteUrl, files })
+      return run({ book, args: new Args(args), account, siteUrl, device, files })
     } catch (failure) {
       throw failure instanceof Refusal ? refused(failure) : failure
     }

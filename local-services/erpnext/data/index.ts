@@ -1,5 +1,7 @@
+import type { Approvals } from '../../business/approvals.ts'
 import type { Book } from '../../business/book.ts'
 import type { ErpnextMethod } from '../../contract.ts'
+import { approvalMethods } from './approvals.ts'
 import { method } from './common.ts'
 import { contactMethods } from './contacts.ts'
 import { dashboardMethods } from './dashboard.ts'
@@ -12,7 +14,7 @@ import { recordMethods } from './records.ts'
 import { salesMethods } from './sales.ts'
 
 /** All business data of a workspace, by the methods' full names. */
-export const erpnextDataMethods = (book: Book): Record<string, ErpnextMethod> => {
+export const erpnextDataMethods = (book: Book, approvals: Approvals): Record<string, ErpnextMethod> => {
   const desktop = {
     ...dashboardMethods(book),
     ...recordMethods(book),
@@ -22,6 +24,7 @@ export const erpnextDataMethods = (book: Book): Record<string, ErpnextMethod> =>
     ...productMethods(book),
     ...projectMethods(book),
     ...invoicePdfMethods(book),
+    ...approvalMethods(book, approvals),
   }
   return {
     ...Object.fromEntries(Object.entries(desktop).map(([name, one]) => [`orvanta.desktop_api.${name}`, one])),
