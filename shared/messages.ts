@@ -10,6 +10,14 @@ import type {
 } from './account-deletion.ts'
 import type { RendererApiRequest } from './api-request.ts'
 import type {
+  ApprovalAlertSettings,
+  ApprovalInboxStatus,
+  ApprovalRecovery,
+  ApprovalReviewEvent,
+  ApprovalReviewState,
+  PendingApprovalPrompt,
+} from './approvals.ts'
+import type {
   ProductDescriptionFacts,
   ProductDescriptionOptions,
   ProductDescriptionSuggestion,
@@ -175,8 +183,25 @@ export interface RequestTypes {
   appCheckForUpdates: { asks: void; gets: void }
   appUpdateState: { asks: void; gets: UpdateState }
   appInstallUpdate: { asks: void; gets: void }
+  approvalInboxStatus: { asks: void; gets: ApprovalInboxStatus }
+  /** What isn't named stays as it is. */
+  approvalInboxConfigure: { asks: Partial<ApprovalAlertSettings>; gets: ApprovalInboxStatus }
+  approvalInboxRefresh: { asks: void; gets: ApprovalInboxStatus }
+  approvalInboxOpenNative: { asks: { requestId: string }; gets: void }
   /** True once when the approvals are to be shown. */
   approvalInboxNavigation: { asks: void; gets: boolean }
+  approvalReviewStart: { asks: { requestId: string }; gets: void }
+  approvalReviewManualStart: { asks: { requestId: string }; gets: void }
+  approvalReviewManualPrepare: { asks: { viewId: string; choiceId: string; reason: string }; gets: void }
+  approvalReviewManualConfirm: { asks: { viewId: string; confirmationId: string }; gets: void }
+  approvalReviewAutomaticPending: { asks: void; gets: PendingApprovalPrompt | null }
+  approvalReviewAutomaticStart: { asks: { promptId: string }; gets: void }
+  approvalReviewCurrent: { asks: void; gets: ApprovalReviewState | null }
+  approvalReviewDismiss: { asks: { viewId: string }; gets: void }
+  approvalReviewDrained: { asks: { viewId: string; segmentId: string }; gets: void }
+  approvalReviewReconcile: { asks: { viewId: string }; gets: void }
+  approvalReviewRecoveries: { asks: void; gets: ApprovalRecovery[] }
+  approvalReviewRecover: { asks: { recoveryId: string }; gets: void }
   backgroundAiNavigation: { asks: void; gets: BackgroundAiNavigation | null }
   vynAiDocumentNavigation: { asks: void; gets: DocumentReviewTarget | null }
   vynAiChats: { asks: VynAiChatFilter; gets: { chats: VynAiChatSummary[] } }
@@ -279,6 +304,9 @@ export interface EventTypes {
   realtimeVynAiReconcile: VynAiReconcileSnapshot
   appShowShortcuts: void
   approvalInboxNavigate: void
+  approvalInboxChanged: ApprovalInboxStatus
+  approvalReviewAutomaticReady: void
+  approvalReviewEvent: ApprovalReviewEvent
   backgroundAiNavigate: void
   vynAiDocumentNavigate: void
   voiceShortcutRequested: void

@@ -1,10 +1,29 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, open, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import type { Os } from '../../platform/index.ts'
 
 /** A file is there, or it isn't, or it can't be read: three cases that callers tell apart. */
 export type StoredFile =
   { kind: 'content'; text: string } | { kind: 'missing' } | { kind: 'unreadable'; reason: string }
+
+/** What systems answer that can't flush a folder. */
+const withoutFolderFlush = ['EINVAL', 'ENOTSUP']
+const withoutFolderFlushOnWindows = [...withoutFolderFlush, 'EPERM', 'EISDIR', 'EACCES']
+
+const flushFolder = async (folder: string, os: Os): Promise<void> => {
+  try {
+    const handle = await open(folder, 'r')
+    try {
+      await handle.sync()
+    } finally {
+      await handle.close()
+    }
+  } catch (failure) {
+    const ignored = os === 'windows' ? withoutFolderFlushOnWindows : withoutFolderFlush
+    if (!ignored.includes((failure as NodeJS.ErrnoException).code ?? '')) throw failure
+  }
+}
 
 /** A small state file: replaced whole, by one write after the other, readable by its owner alone. */
 export class StateFile {
@@ -41,6 +60,12 @@ export class StateFile {
       await file.close()
     }
     await rename(beside, this.path)
+  }
+
+  /** As `replace`, for what must be found after a power failure: resolves once the rename itself is on the disk. */
+  async replaceDurably(text: string, os: Os): Promise<void> {
+    await this.replace(text)
+    await flushFolder(dirname(this.path), os)
   }
 }
 

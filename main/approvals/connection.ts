@@ -1,0 +1,218 @@
+import { isDeepStrictEqual } from 'node:util'
+import { MAX_APPROVAL_REASON_CHARACTERS } from '../../shared/approvals.ts'
+import { errorText } from '../core/index.ts'
+import type { ApiClient } from '../gateway/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
+import { isSessionExpired } from '../sign-in/index.ts'
+import {
+  type ApprovalCapabilities,
+  type ApprovalChallenge,
+  type ApprovalDetail,
+  type ApprovalIdentity,
+  type ApprovalInboxPage,
+  type ApprovalReceipt,
+  approvalCapabilities,
+  approvalChallenge,
+  approvalDetail,
+  approvalInbox,
+  approvalReceipt,
+  type CompletedReceipt,
+  isInboxCursor,
+} from './records/records.ts'
+import { nativeApprovalReceiptId, sameApprovalIdentity, sameApprovalRequest } from './records/same.ts'
+import { approvalDigest, approvalUuid, isWithin, unsupportedApprovalText } from './records/texts.ts'
+
+export const approvalKinds = ['workflow', 'expense', 'leave', 'ai_action'] as const
+export type ApprovalKind = (typeof approvalKinds)[number]
+
+const METHODS = '/api/method/orvanta.desktop_api.'
+const PAGE_SIZE = 20
+
+type SiteClient = Pick<ApiClient, 'configure' | 'request'>
+
+export interface ApprovalSourceOptions {
+  currentSession(): DesktopSession | null
+  /** A client of its own for each connection; it must never ask a second route. */
+  createClient(): SiteClient
+  now(): number
+}
+
+/** The decision was refused here: the site has certainly not received it. */
+export class DecisionNotSentError extends Error {
+  override readonly name = 'DecisionNotSentError'
+}
+
+/** Where approvals begin: each piece of work opens a connection for the session of that moment. */
+export class NativeApprovalSource {
+  constructor(private readonly options: ApprovalSourceOptions) {}
+
+  async open(): Promise<NativeApprovalConnection> {
+    const session = this.options.currentSession()
+    if (session?.backend !== 'erpnext' || isSessionExpired(session, this.options.now()))
+      throw new Error('Sign in to an Enterprise account to review native approvals.')
+    const connection = new NativeApprovalConnection(session, this.options)
+    await connection.establish()
+    return connection
+  }
+}
+
+/** The approval methods of a site, for one session record. Whatever arrives after that has changed is discarded. */
+export class NativeApprovalConnection {
+  private readonly client: SiteClient
+  private offered: ApprovalCapabilities | null = null
+  private invalidated = false
+
+  constructor(
+    private readonly session: DesktopSession,
+    private readonly options: ApprovalSourceOptions,
+  ) {
+    this.client = options.createClient()
+    this.client.configure(session)
+  }
+
+  async establish(): Promise<void> {
+    this.offered = await this.request('GET', 'approval_capabilities', {}, approvalCapabilities)
+  }
+
+  get capabilities(): ApprovalCapabilities {
+    this.assertCurrent()
+    if (!this.offered) throw new Error('Native approval access has not been established.')
+    return structuredClone(this.offered)
+  }
+
+  assertCurrent(): void {
+    const { currentSession, now } = this.options
+    if (this.invalidated || currentSession() !== this.session || isSessionExpired(this.session, now()))
+      throw new Error('The signed-in approval session changed. Review the current request again.')
+  }
+
+  invalidate(): void {
+    this.invalidated = true
+  }
+
+  async inbox(kind: ApprovalKind, cursor = '0'): Promise<ApprovalInboxPage> {
+    if (!approvalKinds.includes(kind) || !isInboxCursor(cursor)) throw new Error('That approval page is invalid.')
+    return this.request('GET', 'approval_inbox', { kind, cursor, limit: PAGE_SIZE }, approvalInbox)
+  }
+
+  async detail(requestId: string): Promise<ApprovalDetail> {
+    if (!/^(?:(?:workflow|expense|leave):[^\r\n]{1,190}|ai_action:[0-9a-f]{64})$/.test(requestId))
+      throw new Error('That approval request is invalid.')
+    if (requestId.startsWith('ai_action:') && !this.capabilities.categories.ai_action)
+      throw new Error('Document action approvals are unavailable on this native site.')
+    const detail = await this.request('GET', 'approval_detail', { request_id: requestId }, approvalDetail)
+    if (detail.request_id !== requestId) throw new Error('The native approval returned a different request.')
+    return detail
+  }
+
+  /** Has the site prepare exactly the decision that was reviewed; nothing is decided yet. */
+  async prepare(reviewed: ApprovalDetail, actionId: string, reason: string): Promise<ApprovalChallenge> {
+    const { decisions_available, identity } = this.capabilities
+    if (!decisions_available || !sameApprovalIdentity(reviewed.identity, identity))
+      throw new Error('Native approval decisions are unavailable for this session.')
+    const action = reviewed.actions.find(({ id, available }) => id === actionId && available)
+    if (!action || !isUsableReason(reason, action.reason_required))
+      throw new Error('Choose an available native action and its required reason.')
+    const challenge = await this.request(
+      'POST',
+      'prepare_approval',
+      {
+        request_id: reviewed.request_id,
+        action_id: approvalDigest(actionId),
+        expected_revision: reviewed.revision,
+        expected_digest: reviewed.document_digest,
+        reason,
+      },
+      approvalChallenge,
+    )
+    const { request, action_id, action_label } = challenge
+    const offered = request.actions.find(({ id, available }) => id === actionId && available)
+    const meaning = ({ voice_intent, reason_required, label }: typeof action) => [voice_intent, reason_required, label]
+    const isAsReviewed =
+      sameApprovalRequest(request, reviewed) &&
+      offered !== undefined &&
+      isDeepStrictEqual(meaning(offered), meaning(action)) &&
+      action_id === actionId &&
+      action_label === action.label &&
+      challenge.reason === reason &&
+      !this.hasExpired(challenge)
+    if (!isAsReviewed)
+      throw new Error('The native review changed before confirmation. Review the current request again.')
+    return challenge
+  }
+
+  /**
+   * Sends the decision, once. `DecisionNotSentError` says that it never left; after any other failure only the receipt
+   * of the key can tell whether it was made.
+   */
+  async decide(challenge: ApprovalChallenge, key: string): Promise<CompletedReceipt> {
+    const { identity, challenge_id, reason, request, action_id, action_label } = challenge
+    this.assertSendable(challenge, key)
+    const members = { challenge_id, idempotency_key: key, reason }
+    const receipt = await this.request('POST', 'decide_approval', members, approvalReceipt)
+    if (
+      receipt.outcome !== 'completed' ||
+      receipt.receipt_id !== nativeApprovalReceiptId(identity, key) ||
+      receipt.request_id !== request.request_id ||
+      receipt.action_id !== action_id ||
+      receipt.action_label !== action_label ||
+      receipt.reason !== reason
+    )
+      throw new Error('The native decision outcome could not be confirmed. Check its receipt before trying again.')
+    return receipt
+  }
+
+  async receipt(key: string): Promise<ApprovalReceipt> {
+    const members = { idempotency_key: approvalUuid(key) }
+    const receipt = await this.request('GET', 'approval_receipt', members, approvalReceipt)
+    const isOwn =
+      receipt.outcome === 'not_found' || receipt.receipt_id === nativeApprovalReceiptId(this.capabilities.identity, key)
+    if (!isOwn) throw new Error('The native receipt belongs to another decision attempt.')
+    return receipt
+  }
+
+  private assertSendable(challenge: ApprovalChallenge, key: string): void {
+    try {
+      if (!sameApprovalIdentity(challenge.identity, this.capabilities.identity) || this.hasExpired(challenge))
+        throw new Error('The native approval confirmation expired or belongs to another session.')
+      approvalUuid(challenge.challenge_id)
+      approvalUuid(key)
+    } catch (cause) {
+      throw new DecisionNotSentError(errorText(cause), { cause })
+    }
+  }
+
+  private hasExpired({ expires_at }: ApprovalChallenge): boolean {
+    return Date.parse(expires_at) <= this.options.now()
+  }
+
+  private async request<T extends { identity: ApprovalIdentity }>(
+    method: 'GET' | 'POST',
+    name: string,
+    members: Record<string, unknown>,
+    read: (answer: unknown) => T,
+  ): Promise<T> {
+    this.assertCurrent()
+    const path = `${METHODS}${name}`
+    const answer = await this.client.request(
+      method === 'GET' ? { method, path, params: members } : { method, path, body: members },
+    )
+    this.assertCurrent()
+    const record = read(answer)
+    const isOwn =
+      record.identity.actor === this.session.user.id &&
+      (!this.offered || sameApprovalIdentity(record.identity, this.offered.identity))
+    if (!isOwn) {
+      this.invalidate()
+      throw new Error('The native approval identity changed. Sign in again before continuing.')
+    }
+    return record
+  }
+}
+
+/** Whether a person may give this reason for a decision. */
+export const isUsableReason = (reason: unknown, required: boolean): reason is string =>
+  typeof reason === 'string' &&
+  isWithin(reason, MAX_APPROVAL_REASON_CHARACTERS) &&
+  !unsupportedApprovalText(reason) &&
+  !(required && reason.trim() === '')
