@@ -21,7 +21,7 @@ interface Facts {
 }
 
 const describe = ({ name, category, unit, description }: Facts, product?: Product): string => {
-  const kind = category && ` from our ${category} range`
+  const kind = category && ` from our ${category.toLowerCase()} range`
   const maker = product?.brand ? ` by ${product.brand}` : ''
   const choices = (product?.attributes ?? []).map(
     ({ attribute, values }) => `${attribute.toLowerCase()} (${listed(values, 'or')})`,
@@ -52,10 +52,13 @@ export const productDescriptionRoutes = (app: Hono<SignedInEnv>, { world }: Assi
     const owner = ownerOf(context)
     if (!mayDescribe(owner)) throw posForbidden('Your account may not change products.')
     const body = await readBody(context, 'name', 'sku', 'category', 'unit', 'description')
+    // A POS business shows the product's number in its place.
     const sku = textOf(body, 'sku', 140)
     const companyIds = accountOf(owner).companies.map(({ id }) => id)
     const product = business.book?.products.find(
-      one => companyIds.includes(one.companyId) && [one.key, ...one.variants.map(({ key }) => key)].includes(sku),
+      one =>
+        companyIds.includes(one.companyId) &&
+        [String(one.id), one.key, ...one.variants.map(({ key }) => key)].includes(sku),
     )
     const facts = {
       name: textOf(body, 'name', 140, true),

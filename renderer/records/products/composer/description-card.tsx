@@ -1,7 +1,9 @@
+import { compact } from '../../../../shared/plain-checks.ts'
 import { ComposerSection, TextArea } from '../../../kit/index.ts'
 import type { CardProps } from './card-props.ts'
+import { DescriptionSuggestion } from './description-suggestion.tsx'
 
-export const DescriptionCard = ({ form, rights: { may }, set }: CardProps) => (
+export const DescriptionCard = ({ form, rights: { sees, may }, set, saving }: CardProps & { saving: boolean }) => (
   <ComposerSection title="Product description" text="Shown to staff and carried into Orvanta documents.">
     <TextArea
       label="Description"
@@ -11,6 +13,17 @@ export const DescriptionCard = ({ form, rights: { may }, set }: CardProps) => (
       disabled={!may('description')}
       value={form.description ?? ''}
       onChange={({ target }) => set('description', target.value)}
+    />
+    <DescriptionSuggestion
+      writable={may('description') && !saving}
+      facts={compact({
+        name: sees('itemName') ? form.itemName : '',
+        sku: sees('itemCode') ? form.itemCode : undefined,
+        category: sees('itemGroup') ? form.itemGroup : undefined,
+        unit: sees('stockUom') ? form.stockUom : undefined,
+        description: form.description ?? '',
+      })}
+      onApply={description => set('description', description)}
     />
   </ComposerSection>
 )

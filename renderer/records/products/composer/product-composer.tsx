@@ -165,7 +165,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
   }
   const cards: Record<Section, () => ReactNode> = {
     general: () => <GeneralCard {...card} takesFocus={section === undefined} readOptions={readOptions} />,
-    description: () => <DescriptionCard {...card} />,
+    description: () => <DescriptionCard {...card} saving={saving.running} />,
     images: () => (
       <ImagesCard
         picture={picture}
