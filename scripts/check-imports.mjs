@@ -53,6 +53,8 @@ const features = {
     'computer-control',
     'approvals',
     'assistant',
+    // What the assistant does by itself once the user has agreed.
+    'automations',
     // One record of any kind, with what each kind adds to it.
     'record-detail',
     'dashboard',

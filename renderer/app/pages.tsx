@@ -93,7 +93,9 @@ export interface VynAiPageProps {
 }
 export const VynAiPage = lazyPage<VynAiPageProps>(async () => (await import('../assistant/index.ts')).VynAiPage)
 export const CommunicationHistory = later<{ initialKind?: 'communications' | 'outbox' }>('Outbox')
-export const VynAiCustomizationsPage = later<NoProps>('Automations')
+export const VynAiCustomizationsPage = lazyPage<NoProps>(
+  async () => (await import('../automations/index.ts')).VynAiCustomizationsPage,
+)
 export const VynAiConnectionsPage = later<NoProps>('Connections')
 export const BackgroundAiSettingsPage = later<NoProps>('Background AI settings')
 export const NativeApprovalsPage = later<NoProps>('Approvals')

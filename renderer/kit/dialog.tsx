@@ -44,6 +44,7 @@ export const Dialog = ({
   open,
   title,
   eyebrow,
+  mark,
   onClose,
   closeLabel = 'Close',
   busy = false,
@@ -54,6 +55,8 @@ export const Dialog = ({
 }: Layer & {
   /** A small label above the title. */
   eyebrow?: string
+  /** Stands before the title. */
+  mark?: ReactNode
   closeLabel?: string
   busy?: boolean
   width?: number
@@ -67,6 +70,7 @@ export const Dialog = ({
         <Base.Backdrop forceRender className={styles.backdrop} />
         <Base.Popup {...popup} className={styles.dialog} style={{ width }} initialFocus={initialFocus}>
           <header className={styles.head}>
+            {mark}
             <div className={styles.heading}>
               {eyebrow && <p className={styles.eyebrow}>{eyebrow}</p>}
               <Base.Title className={styles.title}>{title}</Base.Title>

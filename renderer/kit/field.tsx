@@ -95,7 +95,7 @@ export const TextArea = ({
   hint,
   className,
   ...rest
-}: Labelled & Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'id'>) => (
+}: Labelled & Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'id'> & { ref?: Ref<HTMLTextAreaElement> }) => (
   <Field {...{ label, quietLabel, error, hint }}>
     {link => (
       <textarea

@@ -1,10 +1,11 @@
 import { Tabs as Base } from '@base-ui/react/tabs'
+import type { ReactNode } from 'react'
 import { classes } from './classes.ts'
 import styles from './tabs.module.css'
 
 export interface TabChoice<T extends string> {
   value: T
-  label: string
+  label: ReactNode
   disabled?: boolean
   /** The tooltip, such as why it is disabled. */
   title?: string

@@ -1,0 +1,49 @@
+// An automation from its proposal to its end, as its owner decides.
+
+import { beforeAll, expect, it } from 'vitest'
+import type { Services } from '../local-services/index.ts'
+import { launch, serve, until } from './harness.ts'
+import { button, field, signedInAs, signIn } from './sign-in-page.ts'
+
+let services: Services
+beforeAll(async () => {
+  services = await serve({ today: '2026-03-31' })
+})
+
+it.each([
+  ['Vyn POS', undefined],
+  ['a Vyn Enterprise workspace', 'acme'],
+])('at %s a proposal is approved, deployed by its word, and rolled back', async (_, workspace) => {
+  const { switches } = services
+  switches.reset()
+  switches.setAssistant({ pace: 0 })
+  const application = await launch({ services })
+  const { page } = application
+  await signIn(application, { username: 'mara', password: services.password, workspace })
+  await signedInAs(application, 'Mara Lindqvist')
+  await page.evaluate(`location.hash = '/vyn-ai/customizations'`)
+  await page.locator('::-p-text(Text the customer about large invoices)').wait()
+
+  await until('the assistant’s connection', () => switches.pushToAssistant('mara', 'vyn-ai.event', {}))
+  const place = { workspace: workspace && services.workspaces[0] }
+  await switches.say('mara', 'Remind me when an invoice is a week overdue', place)
+  await page.locator('::-p-text(Text Mara about overdue invoices)').click()
+  await page.locator('::-p-text(event.days_overdue)').wait()
+
+  await button(page, 'Approve revision').click()
+  await field(page, 'Reason Optional').fill('Agreed')
+  // The service decides, but its answer gets lost.
+  switches.fault({ path: '/vyn-ai/customizations/*/approve', drop: 'after' })
+  await button(page, 'Approve exact revision').click()
+
+  await button(page, 'Deploy').click()
+  await field(page, 'Type DEPLOY to confirm').fill('DEPLOY')
+  await button(page, 'Deploy exact revision').click()
+  await button(page, 'Rollback').click()
+  await field(page, 'Type ROLLBACK to confirm').fill('ROLLBACK')
+  await button(page, 'Rollback exact deployment').click()
+  await page.locator('main ::-p-text(Rolled Back)').wait()
+
+  const decisions = switches.requests().filter(({ method, path }) => method === 'POST' && path.includes('customiz'))
+  expect(decisions.map(({ path }) => path.split('/').at(-1))).toEqual(['approve', 'deploy', 'rollback'])
+})
