@@ -66,6 +66,12 @@ export const createSwitches = (stage: () => Stage, breakOff: () => void, reset: 
     if (chat === undefined) throw new Error(`There is no chat ${chatId}`)
     return pos.assistant.say(owner, chat, text).chat_id
   },
+  decideDocuments(who, approved) {
+    const { world, pos } = stage()
+    return ownersOf(world, world.get(who))
+      .map(owner => pos.assistant.works.decide(owner, approved))
+      .reduce((sum, decided) => sum + decided)
+  },
   checkJobs() {
     stage().pos.assistant.jobs.checkAll()
   },

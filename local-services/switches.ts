@@ -97,6 +97,8 @@ export interface Switches {
   pushToAssistant(who: string, event: string, data: unknown): number
   /** Writes to the assistant as the person would on another device: a new chat unless one is named. */
   say(who: string, text: string, place?: { chatId?: number; workspace?: string }): Promise<number>
+  /** Approves or declines all that the person's assistant waits for; answers how much that was. */
+  decideDocuments(who: string, approved: boolean): number
   /** Looks after the assistant's background tasks at once. */
   checkJobs(): void
   requests(): RequestRecord[]

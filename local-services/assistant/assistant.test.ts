@@ -220,3 +220,45 @@ describe('a memory', () => {
     expect((await desk.call('DELETE', '/vyn-ai/memories')).data).toMatchObject({ deleted_count: count - 1 })
   })
 })
+
+describe('document work', () => {
+  const customer = () => business.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
+
+  it('goes on after the reply, until all is there; feedback then changes all of it', async () => {
+    const desk = await Desk.atWorkspace(services)
+    services.switches.setAssistant({ pace: 0.01 })
+    const reply = await desk.ask('Draft invoices for our 3 best customers: 1 milk pan')
+    const { iteration_id } = reply.document_work
+    expect(reply.document_work).toMatchObject({ state: 'in_progress', can_give_feedback: false })
+    const path = `/chats/${reply.chat}/document-work/${iteration_id}`
+    await expect.poll(async () => (await desk.get(path)).document_work.state).toBe('completed')
+    const { messages } = await desk.get(`/chats/${reply.chat}?after=${reply.id}`)
+    expect(messages).toMatchObject([{ job: { status: 'finished' }, document_work: { iteration_id } }])
+    expect((await desk.get('/jobs?status=finished')).jobs[0]).toMatchObject({ kind: 'batch_documents', checks: 3 })
+
+    const key = randomUUID()
+    await desk.call('POST', `/vyn-ai${path}/feedback`, { message: '10% discount', client_token: key }, key)
+    await desk.settled(reply.chat)
+    const drafts = business.book.sales.filter(({ remarks }) => remarks === 'Drafted by Vyn AI')
+    expect(drafts.map(({ discountPercentage }) => discountPercentage)).toEqual([10, 10, 10])
+  })
+
+  it.each([
+    ['approved', true, {}, 'completed'],
+    ['declined', false, {}, 'rejected'],
+    ['changed meanwhile', true, { remarks: 'Mine' }, 'stale'],
+  ])('waits for approval, and ends when it is %s', async (_, agreed, change, state) => {
+    const desk = await Desk.atWorkspace(services)
+    const { chat, document_work } = await desk.ask(`Draft an invoice for ${customer()?.displayName}: 1 milk pan`)
+    const asked = await desk.ask('Submit it', { chat_id: chat })
+    expect(asked.document_work).toMatchObject({ state: 'pending_approval', documents: document_work.documents })
+    const { name } = document_work.documents[0]
+    if (Object.keys(change).length > 0) services.switches.change('invoices', name, change)
+    expect(services.switches.decideDocuments('mara', agreed)).toBe(1)
+    const path = `/chats/${chat}/document-work/${asked.document_work.iteration_id}`
+    expect((await desk.get(path)).document_work.state).toBe(state)
+    expect(business.book.sales.find(({ key }) => key === name)?.draft).toBe(state !== 'completed')
+    const { completions } = await desk.get('/document-work/completions?after=1')
+    expect(completions).toHaveLength(state === 'completed' ? 1 : 0)
+  })
+})

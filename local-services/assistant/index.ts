@@ -28,6 +28,7 @@ import type { Rule } from './automations/rule.ts'
 import { prepareChats } from './beginning.ts'
 import { Chats, now, type Publish, sameOwner } from './chats.ts'
 import { Connections } from './connections.ts'
+import { DocumentWorks } from './document-works.ts'
 import { Jobs } from './jobs.ts'
 import { MailStore } from './mail.ts'
 import { Memories } from './memories.ts'
@@ -70,6 +71,7 @@ export class Assistant {
   readonly chats: Chats
   readonly jobs: Jobs
   readonly turns: Turns
+  readonly works: DocumentWorks
   readonly mail: MailStore
   readonly automations: Automations
   readonly connections: Connections
@@ -84,6 +86,7 @@ export class Assistant {
   ) {
     this.chats = new Chats(publish, this.conditions)
     this.jobs = new Jobs(this.chats, this.conditions)
+    this.works = new DocumentWorks(this.chats)
     this.turns = new Turns(world, this, publish)
     this.mail = new MailStore(world)
     this.automations = new Automations(world, publish)

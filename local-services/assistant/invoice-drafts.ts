@@ -4,9 +4,10 @@ import type { Book } from '../business/book.ts'
 import { addDays } from '../business/days.ts'
 import type { CompanyBook, Contact, Sale, Variant } from '../business/records.ts'
 import { type SaleInput, saveSale } from '../business/writes.ts'
+import type { Location } from '../contract.ts'
 import { customersOf, matching, similar } from './names.ts'
 import { dayName } from './period.ts'
-import type { Reply, Task } from './skill.ts'
+import type { PreparedDocument, Reply, Task } from './skill.ts'
 import { amount, plain, table } from './writing.ts'
 
 const OPTIONS = 8
@@ -101,6 +102,39 @@ export const lineOf = ({ variant, quantity }: Item): SaleInput['lines'][number] 
   description: '',
 })
 
+export const documentOf = (company: CompanyBook, sale: Sale): PreparedDocument => ({
+  doctype: 'Sales Invoice',
+  name: sale.key,
+  company: company.name,
+  modified: sale.modified,
+})
+
+const DAYS_TO_PAY = 14
+
+/** An invoice of today on the usual terms. */
+export const newInvoice = (
+  task: Task,
+  company: CompanyBook,
+  location: Location,
+  customer: Contact,
+  items: readonly Item[],
+): SaleInput => {
+  const { book } = task
+  const input: SaleInput = {
+    companyId: company.id,
+    locationId: location.id,
+    customerId: customer.id,
+    date: book.today,
+    dueDate: addDays(book.today, DAYS_TO_PAY),
+    reference: '',
+    taxTemplate: company.taxTemplates.find(one => one.included)?.name ?? '',
+    discountPercentage: 0,
+    remarks: 'Drafted by Vyn AI',
+    lines: items.map(lineOf),
+  }
+  return withTerms(input, rememberedTerms(task, customer))
+}
+
 export const withTerms = (input: SaleInput, { discountPercentage, days }: Terms): SaleInput => ({
   ...input,
   discountPercentage: discountPercentage ?? input.discountPercentage,
@@ -170,7 +204,7 @@ export const draftReply = ({ book, account }: Task, company: CompanyBook, sale: 
       table(['Product', 'Quantity', 'Amount'], rows),
       'It is only a draft. Check it under Sales invoices before you submit it.',
     ].join('\n\n'),
-    documents: [{ doctype: 'Sales Invoice', name: sale.key, company: company.name, modified: sale.modified }],
+    documents: [documentOf(company, sale)],
     undo() {
       // What somebody has since submitted or deleted is no longer the assistant's.
       if (!sale.draft || !book.sales.includes(sale)) return

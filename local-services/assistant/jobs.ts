@@ -6,8 +6,10 @@ import type { Chat, Job, Owner } from './records.ts'
 import type { Watch } from './skill.ts'
 import { jobView } from './views.ts'
 
-const SECONDS = { speech: 2, watch: 300 } as const
+const SECONDS = { speech: 2, watch: 300, batch_documents: 4 } as const
 const DAYS = 30
+
+const isActive = ({ status }: Job): boolean => status === 'waiting' || status === 'running'
 
 const later = (seconds: number): string => new Date(Date.now() + seconds * 1000).toISOString()
 
@@ -30,7 +32,7 @@ export class Jobs {
       id: 70 + this.all.length,
       chat,
       ...watch,
-      status: 'waiting',
+      status: kind === 'batch_documents' ? 'running' : 'waiting',
       kind,
       checks: 0,
       intervalSeconds: SECONDS[kind],
@@ -53,12 +55,12 @@ export class Jobs {
   }
 
   cancel(job: Job): void {
-    if (job.status === 'waiting') this.finish(job, 'cancelled', null)
+    if (isActive(job)) this.finish(job, 'cancelled', null)
   }
 
   /** Looks after every job at once instead of when its time has come. */
   checkAll(): void {
-    for (const job of this.all) if (job.status === 'waiting') this.check(job)
+    for (const job of this.all) if (isActive(job)) this.check(job)
   }
 
   end(): void {
@@ -66,7 +68,7 @@ export class Jobs {
   }
 
   private plan(job: Job): void {
-    const wait = job.intervalSeconds * 1000 * (job.kind === 'speech' ? this.conditions.pace : 1)
+    const wait = job.intervalSeconds * 1000 * (job.kind === 'watch' ? 1 : this.conditions.pace)
     this.timers.set(job, setTimeout(() => this.check(job), wait).unref())
   }
 
@@ -89,8 +91,9 @@ export class Jobs {
     clearTimeout(this.timers.get(job))
     const at = now()
     Object.assign(job, { status, result, finishedAt: at, updatedAt: at, nextCheckAt: null })
-    if (result !== null && job.kind === 'watch')
-      this.chats.say(job.chat, 'vyn', result, { extras: { job: { id: job.id, title: job.title, status } } })
+    const extras = { job: { id: job.id, title: job.title, status } }
+    if (job.tellEnd) job.tellEnd(result, result === null ? {} : extras)
+    else if (result !== null && job.kind === 'watch') this.chats.say(job.chat, 'vyn', result, { extras })
     this.tell(job)
   }
 

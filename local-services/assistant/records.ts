@@ -159,6 +159,8 @@ export interface Job {
   updatedAt: string
   /** The result once there is one. */
   check(): string | null
+  /** Tells of the end, in place of the ordinary reply. `result` is null when it was cancelled. */
+  tellEnd?(result: string | null, extras: Record<string, unknown>): void
 }
 
 export interface Preferences {

@@ -7,6 +7,7 @@ import { type Asked, type Failure, type Question, type Reply, type Skill, type T
 import { changeDraft } from './skills/change-draft.ts'
 import { refuse, skills } from './skills/index.ts'
 import { fromMemory } from './skills/remember.ts'
+import { submitDraft } from './skills/submit-draft.ts'
 
 export interface Answer extends Reply {
   question?: Question
@@ -32,6 +33,9 @@ const denied = (skill: Skill, account: Account): Answer => {
   return { body: 'I can’t answer that: your account may not see these records.', failure }
 }
 
+/** What may be said of the documents that the reply before has prepared. */
+const followUps = [submitDraft, changeDraft]
+
 interface Request {
   skill: Skill | undefined
   asked: Asked
@@ -46,11 +50,12 @@ const requestOf = (chat: Chat, { message, guidance }: Execution): Request => {
   const open = before?.asked
   const chosen = open?.options.some(option => message.body === option || message.body.split(', ').includes(option))
   if (open && (chosen || !fitting)) {
-    const skill = [...skills, changeDraft].find(one => one.slug === open.skill)
+    const skill = [...skills, ...followUps].find(one => one.slug === open.skill)
     return { skill, asked: { ...open, answers: [...open.answers, message.body] }, before }
   }
-  const ofDraft = before?.documents && (message.feedback || changeDraft.fits(text))
-  const skill = message.feedback || !fitting ? (ofDraft ? changeDraft : undefined) : fitting
+  const followUp = followUps.find(one => one.fits(text)) ?? (message.feedback ? changeDraft : undefined)
+  const ofDocuments = before?.documents?.length ? followUp : undefined
+  const skill = message.feedback || !fitting ? ofDocuments : fitting
   return { skill, asked: { skill: skill?.slug ?? '', text, answers: [], options: [] }, before }
 }
 

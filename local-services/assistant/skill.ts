@@ -41,11 +41,30 @@ export interface PreparedDocument {
   modified: string
 }
 
+/** What becomes of documents that wait for somebody's word. */
+export type Approval = (agreed: boolean) => {
+  state: 'completed' | 'rejected' | 'stale'
+  body: string
+  documents: PreparedDocument[]
+}
+
+/** Documents that are prepared one after the other, after the reply. */
+export interface Batch {
+  title: string
+  detail: string
+  /** Those that are there already. */
+  documents(): PreparedDocument[]
+  /** Prepares another one; the result once there is none left. */
+  next(): string | null
+}
+
 export interface Reply {
   /** Markdown: paragraphs, tables, lists, emphasis. */
   body: string
   failure?: Failure
   documents?: PreparedDocument[]
+  approval?: Approval
+  batch?: Batch
   undo?: () => void
   /** Stays whole also for those who want short answers. */
   whole?: boolean
@@ -56,6 +75,7 @@ export interface Watch {
   title: string
   detail: string
   check(): string | null
+  tellEnd?(result: string | null, extras: Record<string, unknown>): void
 }
 
 /** One request, with all that a skill may use. */

@@ -1,6 +1,5 @@
 // The work on owner messages: one at a time in each chat, those that come meanwhile wait.
 
-import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { AssistantConditions } from '../switches.ts'
 import type { World } from '../world.ts'
@@ -11,7 +10,7 @@ import { endInstead } from './other-endings.ts'
 import { inPersona } from './personas.ts'
 import { type Activity, type Chat, type Execution, isWorking } from './records.ts'
 import { type Answer, respond } from './respond.ts'
-import type { PreparedDocument, Task } from './skill.ts'
+import type { Task } from './skill.ts'
 import { snapshotView } from './views.ts'
 
 /** Milliseconds, as an assistant takes them that reads and writes fast. */
@@ -29,14 +28,6 @@ const questionView = ({ question }: Answer) =>
     custom_placeholder: question.custom,
   }
 
-const documentWorkView = (documents: readonly PreparedDocument[]) => ({
-  iteration_id: randomUUID(),
-  state: 'completed',
-  summary: `Prepared ${documents.map(one => `${one.doctype} ${one.name}`).join(', ')}.`,
-  documents: documents.map(one => ({ provider: 'erpnext', ...one })),
-  can_give_feedback: true,
-})
-
 export class Turns {
   private readonly streams = new Map<Chat, AnswerStream>()
   private readonly stopped = new AbortController()
@@ -45,7 +36,10 @@ export class Turns {
 
   constructor(
     private readonly world: World,
-    private readonly assistant: Pick<Assistant, 'chats' | 'jobs' | 'memories' | 'preferences' | 'automationsFor'>,
+    private readonly assistant: Pick<
+      Assistant,
+      'chats' | 'jobs' | 'memories' | 'preferences' | 'works' | 'automationsFor'
+    >,
     private readonly publish: Publish,
   ) {
     this.chats = assistant.chats
@@ -204,6 +198,7 @@ export class Turns {
   }
 
   private save(chat: Chat, execution: Execution, answer: Answer): void {
+    const { jobs, works } = this.assistant
     const { message } = execution
     const activity_snapshot = snapshotView(execution)
     message.extras.activity_snapshot = activity_snapshot
@@ -218,14 +213,17 @@ export class Turns {
     if (answer.failure) extras.failure = { schema_version: 1, documents: [], attempt: 1, ...answer.failure }
     if (answer.question) extras.question = questionView(answer)
     // Documents that were only spoken of are nobody's work.
-    if (answer.documents && answer.undo && chat.owner.service === 'erpnext')
-      extras.document_work = documentWorkView(answer.documents)
-    this.chats.say(chat, 'vyn', answer.body, {
+    const { documents, approval, batch } = answer
+    if (documents && (answer.undo || approval) && chat.owner.service === 'erpnext')
+      extras.document_work = works.view(approval ? 'pending_approval' : batch ? 'in_progress' : 'completed', documents)
+    const reply = this.chats.say(chat, 'vyn', answer.body, {
       extras,
       asked: answer.asked,
-      documents: answer.documents,
+      documents,
       undo: answer.undo,
     })
+    if (approval) works.await(chat, reply, approval)
+    if (batch) jobs.start(chat, 'batch_documents', works.taskOf(chat, reply, batch))
     if (extras.document_work) this.chats.record(chat, 'document_work')
     execution.progress = 100
     execution.lastProgressAt = now()

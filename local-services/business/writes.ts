@@ -5,19 +5,20 @@ import type { Account } from '../contract.ts'
 import type { Book } from './book.ts'
 import { isDay } from './days.ts'
 import { priceSale } from './pricing.ts'
-import type {
-  Address,
-  Contact,
-  ContactKind,
-  Expense,
-  ExpenseLine,
-  Line,
-  Product,
-  ProductImage,
-  Sale,
-  Stamped,
-  Task,
-  Variant,
+import {
+  type Address,
+  type Contact,
+  type ContactKind,
+  type Expense,
+  type ExpenseLine,
+  type Line,
+  lineQuantityOf,
+  type Product,
+  type ProductImage,
+  type Sale,
+  type Stamped,
+  type Task,
+  type Variant,
 } from './records.ts'
 
 /** Each service says this in its own words; `field` is the record's own name of what is wrong. */
@@ -146,6 +147,22 @@ export const saveSale = (book: Book, account: Account, input: SaleInput, stored?
   priceSale(book, sale)
   if (!Number.isSafeInteger(sale.total)) throw invalid('lines', 'The total is too large.')
   return book.keep(book.sales, sale, stored)
+}
+
+/** From now on it counts, and the goods have left the store. */
+export const submitSale = (book: Book, sale: Sale): void => {
+  if (!sale.draft) throw invalid('status', 'This invoice is final already.')
+  sale.draft = false
+  const { companyId, locationId, key, date, time, lines } = sale
+  book.move(
+    { companyId, locationId, type: 'sale', reference: key, date, time },
+    lines.map(line => ({
+      variantId: line.variantId,
+      quantity: -lineQuantityOf(line),
+      cost: book.variant(line.variantId)?.cost ?? 0,
+    })),
+  )
+  book.touch(sale)
 }
 
 export const deleteSale = (book: Book, sale: Sale): void => {

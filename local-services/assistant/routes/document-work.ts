@@ -4,6 +4,7 @@ import type { Hono } from 'hono'
 import { posData, posNotFound } from '../../contract.ts'
 import { readBody } from '../../pos/request.ts'
 import type { SignedInEnv } from '../../pos/sessions.ts'
+import { type Work, workOf } from '../document-works.ts'
 import type { Assistant } from '../index.ts'
 import type { Chat, Message, Owner } from '../records.ts'
 import { executionView } from '../views.ts'
@@ -11,14 +12,8 @@ import { have, idOf, invalid, ownerOf, textOf } from './common.ts'
 
 const PAGE = 50
 
-interface Work {
-  iteration_id: string
-  state: string
-}
-const workOf = (message: Message) => message.extras.document_work as Work | undefined
-
 export const documentWorkRoutes = (app: Hono<SignedInEnv>, assistant: Assistant): void => {
-  const { chats } = assistant
+  const { chats, works } = assistant
 
   const find = (chat: Chat, iteration: string): Message => {
     const found = chat.messages.find(one => workOf(one)?.iteration_id === iteration.toLowerCase())
@@ -26,21 +21,23 @@ export const documentWorkRoutes = (app: Hono<SignedInEnv>, assistant: Assistant)
     return found
   }
 
-  /** In the order in which they were completed; the id of the reply is the cursor. */
-  const completed = (owner: Owner) =>
+  /** In the order in which they were completed, which is also the cursor. */
+  const completed = (owner: Owner): { chat: Chat; work: Work; place: number }[] =>
     chats
       .of(owner)
-      .flatMap(chat => chat.messages.map(message => ({ chat, message })))
-      .filter(({ message }) => message.supersededAt === null && workOf(message)?.state === 'completed')
-      .sort((left, right) => left.message.id - right.message.id)
+      .flatMap(chat => chat.messages.map(message => ({ chat, message, work: workOf(message) })))
+      .flatMap(({ chat, message, work }) =>
+        message.supersededAt === null && work?.state === 'completed' ? { chat, work, place: works.placeOf(work) } : [],
+      )
+      .sort((left, right) => left.place - right.place)
 
   app.get('/document-work/completions', context => {
     const after = context.req.query('after') ?? ''
     if (!/^(0|[1-9]\d{0,18})$/.test(after)) throw invalid('after', 'The cursor is invalid.')
-    const rows = completed(ownerOf(context)).filter(({ message }) => BigInt(message.id) > BigInt(after))
+    const rows = completed(ownerOf(context)).filter(({ place }) => BigInt(place) > BigInt(after))
     const page = rows
       .slice(0, PAGE)
-      .map(({ chat, message }) => ({ chat_id: chat.id, cursor: String(message.id), document_work: workOf(message) }))
+      .map(({ chat, work, place }) => ({ chat_id: chat.id, cursor: String(place), document_work: work }))
     const next = rows.length > PAGE ? (page.at(-1)?.cursor ?? null) : null
     return context.json(posData({ completions: page, next_cursor: next }))
   })

@@ -1,22 +1,10 @@
-import { addDays } from '../../business/days.ts'
 import { priceText } from '../../business/money.ts'
 import type { Contact, Variant } from '../../business/records.ts'
-import { Refusal, type SaleInput, saveSale } from '../../business/writes.ts'
-import {
-  corrected,
-  draftReply,
-  lineOf,
-  onSale,
-  readItems,
-  rememberedTerms,
-  termsIn,
-  withTerms,
-} from '../invoice-drafts.ts'
+import { Refusal, saveSale } from '../../business/writes.ts'
+import { corrected, draftReply, newInvoice, onSale, readItems, termsIn, withTerms } from '../invoice-drafts.ts'
 import { chooseCustomer, customersOf, leadingCustomer } from '../names.ts'
 import type { Question, Reply, Skill, Task } from '../skill.ts'
 import { plain, table } from '../writing.ts'
-
-const DAYS_TO_PAY = 14
 
 /** What the customer has bought most often. */
 const usual = ({ book }: Task, customer: Contact, companyId: number): Variant[] => {
@@ -80,19 +68,7 @@ export const draftInvoice: Skill = {
         body: `This chat is Read Only, so I have changed nothing. ${would}\n\n${table(['Product', 'Quantity'], rows)}`,
       }
     }
-    const input: SaleInput = {
-      companyId: company.id,
-      locationId: location.id,
-      customerId: customer.id,
-      date: book.today,
-      dueDate: addDays(book.today, DAYS_TO_PAY),
-      reference: '',
-      taxTemplate: company.taxTemplates.find(one => one.included)?.name ?? '',
-      discountPercentage: 0,
-      remarks: 'Drafted by Vyn AI',
-      lines: items.map(lineOf),
-    }
-    const first = withTerms(input, { ...rememberedTerms(task, customer), ...terms })
+    const first = withTerms(newInvoice(task, company, location, customer, items), terms)
     const wanted = corrected(task, first, task.guidance) ?? first
     try {
       const sale = await task.step(

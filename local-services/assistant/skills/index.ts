@@ -7,6 +7,7 @@ import { automate } from './automate.ts'
 import { cash } from './cash.ts'
 import { customers } from './customers.ts'
 import { draftInvoice } from './draft-invoice.ts'
+import { draftInvoices } from './draft-invoices.ts'
 import { expenses } from './expenses.ts'
 import { overdue } from './overdue.ts'
 import { products } from './products.ts'
@@ -21,6 +22,7 @@ export const skills: readonly Skill[] = [
   automate,
   remember,
   watchPayment,
+  draftInvoices,
   draftInvoice,
   writeEmail,
   overdue,
@@ -39,6 +41,7 @@ export const offered: readonly Skill[] = [
   sales,
   stock,
   draftInvoice,
+  draftInvoices,
   profit,
   customers,
   writeEmail,
