@@ -91,7 +91,8 @@ describe('while more is coming', () => {
   ])('shows no half mark of %j', (text, html) => expect(drawn(text, true)).toBe(html))
 })
 
-// Each takes minutes when a search begins anew at every character.
+// Far below a second on an idle computer; far above the limit when a search begins anew at every character.
+const MOST_MS = 10_000
 const LENGTH = 100_000
 const growing = Array.from({ length: 440 }, (_, size) => `${'`'.repeat(440 - size)} `).join('')
 it.each([
@@ -125,19 +126,23 @@ it.each([
   '\\*',
   '***a **b *c ',
   growing,
-])('reads 100,000 characters of %j at once', piece => {
-  const repeated = piece.repeat(Math.ceil(LENGTH / piece.length)).slice(0, LENGTH)
-  const texts = [
-    repeated,
-    `${repeated}x`,
-    `|${repeated}\n|-|\n${repeated}`,
-    `${repeated.slice(LENGTH / 2)} ${'a '.repeat(LENGTH / 4)}`,
-  ]
-  const start = performance.now()
-  for (const text of texts) {
-    for (const streaming of [false, true]) {
-      for (const block of blocks(text, streaming)) for (const line of block.text.split('\n')) inline(line, streaming)
+])(
+  'reads 100,000 characters of %j at once',
+  piece => {
+    const repeated = piece.repeat(Math.ceil(LENGTH / piece.length)).slice(0, LENGTH)
+    const texts = [
+      repeated,
+      `${repeated}x`,
+      `|${repeated}\n|-|\n${repeated}`,
+      `${repeated.slice(LENGTH / 2)} ${'a '.repeat(LENGTH / 4)}`,
+    ]
+    const start = performance.now()
+    for (const text of texts) {
+      for (const streaming of [false, true]) {
+        for (const block of blocks(text, streaming)) for (const line of block.text.split('\n')) inline(line, streaming)
+      }
     }
-  }
-  expect(performance.now() - start).toBeLessThan(2_000)
-})
+    expect(performance.now() - start).toBeLessThan(MOST_MS)
+  },
+  60_000,
+)
