@@ -1,4 +1,4 @@
-// Speech on this computer with the real engine and the models of the local services.
+// Speech on this computer with the real engine and the models of the local services, which take a while to be made.
 
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -60,4 +60,4 @@ it('downloads a voice, speaks, listens, and survives a damaged model', async () 
   expect(await say()).toBe('The voice engine stopped unexpectedly. Try again.')
   expect(await say()).toBe('The voice engine stopped unexpectedly. Try again.')
   expect(await application.onScreen(async orvanta => (await orvanta.voice.models()).manifestLoaded)).toBe(true)
-})
+}, 240_000)

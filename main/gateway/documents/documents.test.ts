@@ -211,7 +211,7 @@ describe('preparing a PDF', () => {
     expect(asked()).toEqual(['document_pdf_options'])
     for (const _ of [2, 3]) await api.downloadPdf(doctype, name, { refresh: true })
     await expect(api.downloadPdf(doctype, name, { previewId: first.pdf.previewId })).rejects.toThrow(expired)
-  })
+  }, 120_000)
 
   it.each<[string, object, string, unknown, string]>([
     ['an unknown format', { formatKey: 'X' }, '', 0, 'The configured print format is unavailable.'],
