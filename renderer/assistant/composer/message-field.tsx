@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useId, useLayoutEffect, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect, useId, useLayoutEffect, useState } from 'react'
 import { MAX_MESSAGE_ATTACHMENTS, MAX_MESSAGE_LENGTH } from '../../../shared/assistant/index.ts'
 import { useFilesAccess } from '../../shell/index.ts'
 import quiet from '../../styles/quiet.module.css'
@@ -25,6 +25,7 @@ const usePlaceholder = (): string => {
 export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement | null> }) => {
   const { change, send } = useConversation()
   const draft = useConversationState(state => state.draft)
+  const references = useConversationState(state => state.references)
   const pendingCaret = useConversationState(state => state.pendingCaret)
   const isLoading = useConversationState(state => state.settingsLoading)
   const working = useTurn(turn => turn.working)
@@ -33,7 +34,7 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
   const placeholder = usePlaceholder()
   /** Null without the focus. */
   const [caret, setCaret] = useState<number | null>(null)
-  const menu = useMentionMenu({ enabled: canRefer && !isLoading, draft, caret, ...useMentions() })
+  const menu = useMentionMenu({ enabled: canRefer && !isLoading, draft, caret, references, ...useMentions() })
 
   useLayoutEffect(() => {
     if (pendingCaret === null) return
@@ -41,6 +42,11 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
     field.current?.setSelectionRange(pendingCaret, pendingCaret)
     change({ pendingCaret: null })
   }, [pendingCaret, field, change])
+
+  // Whoever comes to the page wants to write; whoever is busy in it already, or in a dialog, is left alone.
+  useEffect(() => {
+    if (!isLoading && !document.activeElement?.closest('main, [role=dialog]')) field.current?.focus()
+  }, [isLoading, field])
 
   const press = (event: KeyboardEvent) => {
     // While a character is being composed, Enter belongs to it.

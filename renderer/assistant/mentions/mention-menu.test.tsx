@@ -1,6 +1,7 @@
 import { act, cleanup, createEvent, fireEvent, render, screen } from '@testing-library/react'
 import { useState } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { VynAiReference } from '../../../shared/assistant/index.ts'
 import type { WorkspaceFileItem } from '../../../shared/workspace-files.ts'
 import { VynAiMentionMenu } from './mention-menu.tsx'
 import { type SearchMentions, useMentionMenu } from './use-mention-menu.ts'
@@ -18,12 +19,21 @@ let search = vi.fn<SearchMentions>()
 let chosen: string[] = []
 let sent = 0
 
+const mentioned: VynAiReference = {
+  kind: 'file',
+  source: 'vyn_pos',
+  id: '7',
+  path: 'Price list.csv',
+  name: 'Price list.csv',
+}
+
 const Composer = () => {
   const [draft, setDraft] = useState('')
   const menu = useMentionMenu({
     enabled: true,
     draft,
     caret: draft.length,
+    references: [mentioned],
     search,
     onChoose: (_, item) => void chosen.push(item.name),
   })
@@ -112,6 +122,13 @@ it('stays closed after Escape until the mention is written anew', async () => {
   write('')
   write('@')
   expect(screen.getByRole('listbox', { name: 'Files matching your workspace' })).toBeDefined()
+})
+
+it('is over for a file that is mentioned already, whatever follows it', () => {
+  write('@Price list.csv and send it')
+  expect(screen.queryByRole('listbox')).toBeNull()
+  write('@Price list.cs')
+  expect(screen.getByRole('listbox')).toBeDefined()
 })
 
 it('says why a search has failed', async () => {

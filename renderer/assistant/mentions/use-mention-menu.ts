@@ -26,6 +26,7 @@ export const useMentionMenu = ({
   enabled,
   draft,
   caret,
+  references,
   search,
   onChoose,
 }: {
@@ -33,10 +34,17 @@ export const useMentionMenu = ({
   draft: string
   /** Null while the composer doesn't have the focus. */
   caret: number | null
+  /** What is mentioned already. */
+  references: readonly VynAiReference[]
   search: SearchMentions
   onChoose: (query: MentionQuery, item: WorkspaceFileItem) => void
 }) => {
-  const mention = enabled && caret !== null ? detectMention(draft, caret) : null
+  const written = enabled && caret !== null ? detectMention(draft, caret) : null
+  // The text after a chosen name goes on with the message, not with the mention.
+  const isChosen = references.some(
+    ({ kind, name }) => kind === written?.kind && `${written.text} `.startsWith(`${name} `),
+  )
+  const mention = isChosen ? null : written
   const place = mention && `${mention.kind} ${mention.start}`
   const [dismissed, setDismissed] = useState<string | null>(null)
   if (dismissed !== null && place === null) setDismissed(null)

@@ -141,7 +141,7 @@ export const ReplyRow = memo(({ message, repeatsResult, answers, activity }: Rep
         </Badge>
       )}
       {body && (repeatsResult ? <p>{texts.sameBody}</p> : <RichText text={body} />)}
-      {failure && showsDetails && <FailureDetails message={message} failure={failure} />}
+      {isBlocked && failure && showsDetails && <FailureDetails message={message} failure={failure} />}
       {activity && <ReplyActivity snapshot={activity} isBlocked={isBlocked} isSuperseded={Boolean(superseded_at)} />}
       {attachments && <MessageAttachments attachments={attachments} />}
       {question && <Question question={question} answers={answers} />}

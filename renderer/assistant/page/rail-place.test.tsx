@@ -1,0 +1,44 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { useState } from 'react'
+import { afterEach, expect, it } from 'vitest'
+import { Menu, MenuItem } from '../../kit/index.ts'
+import { useRail } from './rail-place.ts'
+
+const Page = () => {
+  const { open, toggle, flip } = useRail()
+  const [menu, setMenu] = useState(false)
+  return (
+    <>
+      <button ref={toggle} type="button" aria-expanded={open} onClick={flip}>
+        Chats
+      </button>
+      <Menu open={menu} onOpenChange={setMenu} trigger={<button type="button">Persona</button>}>
+        <MenuItem onSelect={() => undefined}>Plain words</MenuItem>
+      </Menu>
+    </>
+  )
+}
+const toggle = () => screen.getByRole('button', { name: 'Chats' })
+const isOpen = () => toggle().getAttribute('aria-expanded')
+
+afterEach(cleanup)
+
+it.each([
+  [1000, 'false'],
+  [1001, 'true'],
+])('in a window of %i px the chats are shown at first: %s', (width, open) => {
+  window.innerWidth = width
+  render(<Page />)
+  expect(isOpen()).toBe(open)
+})
+
+it('closes by Escape, but after the menu that is open above it', async () => {
+  window.innerWidth = 1440
+  render(<Page />)
+  fireEvent.click(screen.getByRole('button', { name: 'Persona' }))
+  fireEvent.keyDown(await screen.findByRole('menu'), { key: 'Escape' })
+  expect([screen.queryByRole('menu'), isOpen()]).toEqual([null, 'true'])
+  fireEvent.keyDown(document.body, { key: 'Escape' })
+  expect(isOpen()).toBe('false')
+  expect(document.activeElement).toBe(toggle())
+})
