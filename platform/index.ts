@@ -296,6 +296,8 @@ export interface Notice {
   body: string
   /** Offers a text field where the system has one. */
   reply?: { placeholder: string }
+  /** What Windows hands back when the notification is opened; nothing elsewhere. */
+  launch?: string
 }
 
 export interface NoticeEvents {

@@ -266,6 +266,16 @@ const startApplication = async (application: Application): Promise<void> => {
     realtime,
     getWindow: liveWindow,
     showWindow: showMainWindow,
+    facts,
+    power: platform.power,
+    notifications: platform.notifications,
+    opener: platform.opener,
+    vault: platform.vault,
+    network: platform.network,
+    config,
+    http,
+    clock,
+    log,
   })
   life.onQuit(() => approvals.dispose())
   const documentNotifications = createDocumentWorkNotifications(requests, {
@@ -317,7 +327,7 @@ const startApplication = async (application: Application): Promise<void> => {
     voiceShortcut: voiceShortcut.service,
     approvalAlerts: {
       keepsProcessAlive: () => approvals.inbox.keepsProcessAlive,
-      onStatus: listener => approvals.inbox.onStatus(listener),
+      onStatus: listener => approvals.inbox.onStatus(() => listener(approvals.inbox.status())),
       activate: details => approvals.activate(details),
     },
     life,

@@ -102,10 +102,18 @@ export class ApprovalReviewCoordinator {
     return this.active && structuredClone(this.active.state)
   }
 
+  get isOpen(): boolean {
+    return this.active !== null && !this.active.stopped
+  }
+
+  assertFree(): void {
+    if (this.isOpen) throw new Error('Finish the current approval review first.')
+  }
+
   /** Resolves once the review waits for the person or has ended; what ended it stands in its state. */
   async start(requestId: string, { mode, recoveryOnly = false, automatic }: ReviewStart): Promise<void> {
     const { assertEligible, audio, clock, createTransport, emit } = this.options
-    if (this.active && !this.active.stopped) throw new Error('Finish the current approval review first.')
+    this.assertFree()
     assertEligible(mode)
     automatic?.assertCurrent()
     const viewId = randomUUID()
