@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type Socket, Server as SocketServer } from 'socket.io'
 import { WebSocketServer } from 'ws'
+import { VOICE_PATH } from './assistant/voice-line.ts'
 import type { Person } from './people.ts'
 import type { Stage } from './server.ts'
 import type { Listener } from './world.ts'
@@ -31,16 +32,19 @@ export class LiveConnections {
     const { posSite, workspaces, enterpriseDomain } = world.options
     const host = hostOf(request)
     const { pathname } = new URL(request.url ?? '/', 'https://localhost')
-    const atPos = host === new URL(posSite).hostname && pathname.startsWith('/app/')
+    const isPos = host === new URL(posSite).hostname
+    const atVoice = isPos && pathname === VOICE_PATH
+    const atPos = isPos && pathname.startsWith('/app/')
     const atWorkspace =
       workspaces.some(name => host === `${name}.${enterpriseDomain}`) && /^\/socket\.io\/?$/.test(pathname)
-    if (!world.liveConnections || !(atPos || atWorkspace)) {
+    if (!world.liveConnections || !(atPos || atVoice || atWorkspace)) {
       socket.destroy()
       return
     }
     this.open.add(socket)
     socket.once('close', () => this.open.delete(socket))
     if (atWorkspace) this.sites.engine.handleUpgrade(request, socket, head)
+    else if (atVoice) this.pusher.handleUpgrade(request, socket, head, client => pos.assistant.voice.accept(client))
     else this.pusher.handleUpgrade(request, socket, head, client => pos.channels.serve(client, request, world))
   }
 

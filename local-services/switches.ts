@@ -68,6 +68,8 @@ export interface AssistantConditions {
   transcriptLag: number
   /** Of the next turn alone. */
   nextTurn: TurnEnding | null
+  /** What the person says aloud, one thing each time the assistant listens and hears a sound. */
+  hears: string[]
 }
 
 /** People are named by e-mail address or user name. */

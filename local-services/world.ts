@@ -67,6 +67,7 @@ export class World {
     replayReset: null,
     transcriptLag: 0,
     nextTurn: null,
+    hears: [],
   }
   /** The live connections that want to know of changes. */
   readonly listeners = new Set<Listener>()

@@ -9,6 +9,7 @@
 //   switches.setAssistant({ replayReset: 'history_unavailable' }) // the next replay gives the chat's state instead
 //   switches.setAssistant({ transcriptLag: 500 })                 // the transcript is behind the events
 //   switches.setAssistant({ nextTurn: { failure: 'tool_timeout' } })
+//   switches.setAssistant({ hears: ['approve', 'confirm approval'] })          // what the person says aloud
 //   switches.fault({ path: '/vyn-ai/chats/messages', drop: 'after' })          // accepted, but nobody hears of it
 //   switches.fault({ path: '/vyn-ai/chats', status: 403, code: 'DEVICE_MISMATCH' })
 //   switches.pushToAssistant('mara', 'vyn-ai.event', frame)       // any frame, sound or not
@@ -56,8 +57,10 @@ import { memoryRoutes } from './routes/memories.ts'
 import { preferenceRoutes } from './routes/preferences.ts'
 import { productDescriptionRoutes } from './routes/product-descriptions.ts'
 import { turnRoutes } from './routes/turns.ts'
+import { voiceRoutes } from './routes/voice.ts'
 import { Turns } from './turns.ts'
 import { executionView } from './views.ts'
+import { VoiceLine } from './voice-line.ts'
 
 export { mailFaults } from './connections.ts'
 export { ownerIn, ownersOf } from './owners.ts'
@@ -76,6 +79,7 @@ export class Assistant {
   readonly automations: Automations
   readonly connections: Connections
   readonly memories = new Memories()
+  readonly voice: VoiceLine
   private readonly wishes = new Map<string, Preferences>()
   private readonly ready = new Map<string, Promise<void>>()
   private last = 20
@@ -91,6 +95,7 @@ export class Assistant {
     this.mail = new MailStore(world)
     this.automations = new Automations(world, publish)
     this.connections = new Connections(world, publish)
+    this.voice = new VoiceLine(world.options.posSite)
   }
 
   get conditions() {
@@ -246,5 +251,6 @@ export const assistantRoutes = (assistant: Assistant): Hono<SignedInEnv> => {
   connectionRoutes(app, assistant)
   mailRoutes(app, assistant)
   productDescriptionRoutes(app, assistant)
+  voiceRoutes(app, assistant)
   return app
 }
