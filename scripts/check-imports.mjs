@@ -49,6 +49,7 @@ const features = {
     'reports',
     'records',
     'files',
+    'audio',
     'voice',
     'computer-control',
     'approvals',
