@@ -8,6 +8,7 @@ import { ChatHeader } from './page/chat-header.tsx'
 import { type PageDialog, PageDialogs } from './page/page-dialogs.tsx'
 import { useRail } from './page/rail-place.ts'
 import { VynAiRail } from './rail/rail.tsx'
+import { useOwnVoice, VoiceContext } from './reading/use-page-voice.ts'
 import { Transcript } from './transcript/transcript.tsx'
 import { useTranscriptEnd } from './transcript/transcript-end.ts'
 
@@ -25,6 +26,7 @@ export const VynAiPage = ({
 }) => {
   const conversation = useOwnConversation()
   const library = useOwnLibrary(conversation)
+  const pageVoice = useOwnVoice(conversation)
   const end = useTranscriptEnd()
   const field = useRef<HTMLTextAreaElement>(null)
   const rail = useRail()
@@ -45,7 +47,7 @@ export const VynAiPage = ({
     isProject: projectId => library.get().projects.some(({ id }) => id === projectId),
     expandProject: library.expandProject,
     refreshProjects: () => void library.refreshProjects(),
-    stopReading: nothing,
+    stopReading: () => pageVoice?.readAloud.stop(),
     stopLiveVoice: nothing,
   })
 
@@ -69,8 +71,10 @@ export const VynAiPage = ({
             />
           )}
           <section aria-label="Conversation" className={styles.column}>
-            <ChatHeader rail={rail} />
-            <Transcript end={end} />
+            <VoiceContext value={pageVoice}>
+              <ChatHeader rail={rail} />
+              <Transcript end={end} />
+            </VoiceContext>
             <Composer field={field} />
           </section>
         </div>

@@ -5,6 +5,7 @@ import type {
   VynAiRealtimeEvent,
   VynAiReference,
   VynAiRetryMode,
+  VynAiSpeech,
 } from '../../../shared/assistant/index.ts'
 import type { RealtimeStatus } from '../../../shared/realtime.ts'
 import { ChatEvents } from './chat-events.ts'
@@ -189,6 +190,10 @@ export const createConversation = ({
     systemNoticeAction: (action: TurnAction, message: VynAiMessage) => actions.run(action, message),
     /** Of a button that belongs to the turn as a whole. */
     turnAction: (action: TurnAction) => actions.runForTurn(action),
+
+    /** The summary of a reply, to be heard again without asking for it. */
+    keepSpeech: (messageId: number, speech: VynAiSpeech): void =>
+      store.set({ messages: store.get().messages.map(held => (held.id === messageId ? { ...held, speech } : held)) }),
 
     /** Fails when the feedback itself is refused. */
     submitDocumentFeedback: feedback.submit.bind(feedback),

@@ -4,6 +4,7 @@ import { useAppStore } from '../../shell/index.ts'
 import { PersonaControl } from '../choices/persona-control.tsx'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
 import { useLibraryState } from '../library/use-library.ts'
+import { VoiceControl } from '../reading/voice-control.tsx'
 import { useBusinessName } from './account-words.ts'
 import styles from './chat-header.module.css'
 import type { Rail } from './rail-place.ts'
@@ -56,6 +57,7 @@ export const ChatHeader = ({ rail: { open, toggle, flip } }: { rail: Rail }) => 
       <TurnStatus />
       <StopButton />
       <PersonaControl />
+      <VoiceControl />
     </header>
   )
 }

@@ -5,6 +5,7 @@ import { VynAiActivity } from '../activity/activity.tsx'
 import { ReferenceChips } from '../chips.tsx'
 import { useConversationState, useTurn } from '../engine/index.ts'
 import { statusOfChat } from '../page/open-chat.ts'
+import { MessageNote } from '../reading/message-note.tsx'
 import { CopyAction } from './copy-action.tsx'
 import { MessageAttachments } from './message-attachments.tsx'
 import { messageTime } from './message-times.ts'
@@ -33,7 +34,9 @@ export const OwnerRow = memo(({ message, activity }: OwnerRowProps) => {
   return (
     <article className={classes(styles.owner, superseded_at && styles.superseded)}>
       <div className={styles.bubble}>
-        {body && <p>{body}</p>}
+        <MessageNote message={message} kind="owner">
+          {body && <p>{body}</p>}
+        </MessageNote>
         {attachments && <MessageAttachments attachments={attachments} />}
         {references && <ReferenceChips label="Referenced files and folders" references={references} />}
       </div>

@@ -7,6 +7,8 @@ import { TURN_TEXTS, useConversation, useConversationState, useTurn } from '../e
 import { statusOfChat } from '../page/open-chat.ts'
 import { tokensLabel } from '../page/page-words.ts'
 import { VynAiQuestionCard } from '../question-card.tsx'
+import { MessageNote } from '../reading/message-note.tsx'
+import { ReadingActions } from '../reading/reading-actions.tsx'
 import { RichText } from '../rich-text/rich-text.tsx'
 import { CopyAction } from './copy-action.tsx'
 import { FailureDetails } from './failure-details.tsx'
@@ -140,6 +142,7 @@ export const ReplyRow = memo(({ message, repeatsResult, answers, activity }: Rep
           {`Background task · ${job.title}`}
         </Badge>
       )}
+      <MessageNote message={message} kind="assistant" />
       {body && (repeatsResult ? <p>{texts.sameBody}</p> : <RichText text={body} />)}
       {isBlocked && failure && showsDetails && <FailureDetails message={message} failure={failure} />}
       {activity && <ReplyActivity snapshot={activity} isBlocked={isBlocked} isSuperseded={Boolean(superseded_at)} />}
@@ -150,6 +153,7 @@ export const ReplyRow = memo(({ message, repeatsResult, answers, activity }: Rep
         {body && <CopyAction message={message} />}
         {isBlocked && <BlockedActions message={message} />}
         {id > 0 && !superseded_at && <RetryAction message={message} />}
+        {body && !repeatsResult && <ReadingActions message={message} />}
         {showsUsage && usage && (
           <span title="Billed Vyn AI tokens" className={styles.usage}>
             {tokensLabel(usage.total_tokens)}

@@ -1,0 +1,77 @@
+// Replies heard on this computer, with the real engine: the voice is fetched, and a reply, its summary and a note sound.
+
+import type { Page } from 'puppeteer-core'
+import { expect, it } from 'vitest'
+import { launch, serve, until } from './harness.ts'
+import { button, signedInAs, signIn } from './sign-in-page.ts'
+
+/** Keeps the lengths in seconds of all that is played, and every state in which the first voice was shown. */
+const listen = (page: Page) =>
+  page.evaluate(() => {
+    const heard: number[] = []
+    const states = new Set<string>()
+    Object.assign(window, { heard, states })
+    const { start } = AudioBufferSourceNode.prototype
+    AudioBufferSourceNode.prototype.start = function (...given) {
+      if (this.context.state === 'running') heard.push(this.buffer?.duration ?? 0)
+      start.apply(this, given)
+    }
+    new MutationObserver(() => {
+      const line = document.querySelector('[aria-label="Voice models on this computer"] li small')
+      if (line) states.add(line.textContent?.replace(/\d+/, 'N') ?? '')
+    }).observe(document.body, { subtree: true, childList: true, characterData: true })
+  })
+const heard = (page: Page) => page.evaluate('heard') as Promise<number[]>
+const sound = (page: Page, count: number) => until('a sound', async () => (await heard(page)).length >= count)
+
+it('fetches a voice, reads a reply and its summary, and plays a note', async () => {
+  const services = await serve({ today: '2026-03-31' })
+  services.switches.setAssistant({ pace: 0 })
+  const application = await launch({ services })
+  const { page } = application
+  await signIn(application, { username: 'mara', password: services.password })
+  await signedInAs(application, 'Mara Lindqvist')
+  const chatId = await services.switches.say('mara', 'Who owes us money?')
+  await page.evaluate(`location.hash = '/vyn-ai/chats/${chatId}'`)
+  await listen(page)
+
+  await button(page, 'Read Aloud').click()
+  await page.locator('::-p-text(Download a voice in Voice settings to read replies aloud.)').wait()
+  await button(page, 'Download the Clara voice').click()
+  await page.locator('[aria-label="Voice models on this computer"] ::-p-text(Downloaded)').wait()
+  expect(await page.evaluate('[...states]')).toEqual(
+    expect.arrayContaining(['N MB', 'Downloading N%', 'Unpacking N%', 'Downloaded']),
+  )
+  await page.keyboard.press('Escape')
+
+  await button(page, 'Read Aloud').click()
+  await sound(page, 1)
+  await page.locator('::-p-text(Stop reading aloud)').click()
+  await button(page, 'Read Aloud').wait()
+
+  await button(page, 'Read Summary').click()
+  await sound(page, 2)
+  await button(page, 'Stop reading summary').click()
+  const lengths = await heard(page)
+  expect(lengths).toHaveLength(2)
+  expect(Math.min(...lengths)).toBeGreaterThan(1)
+
+  // No screen makes notes: this one is kept as another build would have kept it.
+  const text = 'Noted.'
+  await application.onScreen(
+    async ({ vynAi, voice }, { chatId, text }) => {
+      const { messages } = await vynAi.messages({ chatId })
+      const messageId = messages.find(({ role }) => role === 'vyn')?.id ?? 0
+      await voice.speak({ utteranceId: 'note', text, saveAs: { chatId, messageId } })
+    },
+    { chatId, text },
+  )
+  await page.evaluate("location.hash = '/dashboard'")
+  await page.waitForSelector('[role=log]', { hidden: true })
+  await page.evaluate(`location.hash = '/vyn-ai/chats/${chatId}'`)
+  await button(page, "Play Vyn AI's voice note").click()
+  await sound(page, 3)
+  await button(page, "Play Vyn AI's voice note").wait()
+  await button(page, 'Show transcription').click()
+  await page.locator(`::-p-text(${text})`).wait()
+})

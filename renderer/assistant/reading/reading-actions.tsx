@@ -1,0 +1,58 @@
+import { Square, Text, Volume2 } from 'lucide-react'
+import type { VynAiMessage } from '../../../shared/assistant/index.ts'
+import { RowAction } from '../transcript/row-action.tsx'
+import type { ReadingMode } from './read-aloud.ts'
+import styles from './reading-actions.module.css'
+import { type PageVoice, usePageVoice, useReading } from './use-page-voice.ts'
+
+/** Of several pieces, the one that is heard. */
+const useProgress = (page: PageVoice, messageId: number, mode: ReadingMode) =>
+  useReading(page, ({ reading }) => {
+    if (reading?.messageId !== messageId || reading.mode !== mode) return null
+    return reading.total > 1 ? `${reading.chunk}/${reading.total}` : ''
+  })
+
+const Progress = ({ children }: { children: string }) => <span aria-live="polite">{children}</span>
+
+const Actions = ({ page, message }: { page: PageVoice; message: VynAiMessage }) => {
+  const full = useProgress(page, message.id, 'full')
+  const summary = useProgress(page, message.id, 'summary')
+  const isPreparing = useReading(page, ({ preparingSpeech }) => preparingSpeech === message.id)
+  const read = (mode: ReadingMode) => void page.readAloud.read(message, mode)
+  const hasSummary = isPreparing || summary !== null
+  return (
+    <>
+      <RowAction
+        icon={full === null ? Volume2 : Square}
+        aria-pressed={full !== null}
+        title="Read the original response"
+        onClick={() => read('full')}
+      >
+        {full === null ? 'Read Aloud' : 'Stop reading aloud'}
+        {full && <Progress>{full}</Progress>}
+      </RowAction>
+      <RowAction
+        icon={summary === null ? Text : Square}
+        busy={isPreparing}
+        aria-pressed={hasSummary}
+        aria-label={hasSummary ? 'Stop reading summary' : 'Read Summary'}
+        title="Uses extra tokens to generate a summary. A saved summary is reused."
+        onClick={() => read('summary')}
+      >
+        <span className={styles.summary}>
+          <span>
+            {isPreparing ? 'Preparing the summary…' : summary === null ? 'Read Summary' : 'Stop reading summary'}
+            {summary && <Progress>{` ${summary}`}</Progress>}
+          </span>
+          <small>Uses extra tokens</small>
+        </span>
+      </RowAction>
+    </>
+  )
+}
+
+/** Two ways to hear a reply: as it is, or in short. */
+export const ReadingActions = ({ message }: { message: VynAiMessage }) => {
+  const page = usePageVoice()
+  return page && <Actions page={page} message={message} />
+}

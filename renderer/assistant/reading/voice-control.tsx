@@ -1,0 +1,57 @@
+import { AudioLines } from 'lucide-react'
+import { desktopBridge } from '../../desktop-bridge.ts'
+import { Button, classes, Popover } from '../../kit/index.ts'
+import { useChatVoiceState, VynAiVoiceSettings } from '../../voice/index.ts'
+import choice from '../choices/choice-menu.module.css'
+import { type PageVoice, usePageVoice, useReading } from './use-page-voice.ts'
+
+const Settings = ({ voice, readAloud }: PageVoice) => {
+  const settings = useChatVoiceState(voice, state => state.settings)
+  const models = useChatVoiceState(voice, state => state.models)
+  return (
+    <VynAiVoiceSettings
+      live={Boolean(desktopBridge()?.liveVoice)}
+      settings={settings}
+      models={models}
+      onChange={voice.updateSettings}
+      onDownloadVoice={voiceId => void voice.downloadVoice(voiceId)}
+      onClose={() => readAloud.openVoiceSettings(false)}
+    />
+  )
+}
+
+const Control = (page: PageVoice) => {
+  const isOpen = useReading(page, state => state.voiceSettingsOpen)
+  const toggle = (open: boolean) => {
+    if (open) void page.voice.refreshModels()
+    page.readAloud.openVoiceSettings(open)
+  }
+  return (
+    <Popover
+      label="Voice settings"
+      width={448}
+      open={isOpen}
+      onOpenChange={toggle}
+      trigger={
+        <Button
+          variant="ghost"
+          size="small"
+          icon={AudioLines}
+          aria-label="Voice settings"
+          title="Voice settings"
+          className={choice.button}
+        >
+          <span className={classes(choice.shown, choice.collapses)}>Voice</span>
+        </Button>
+      }
+    >
+      <Settings {...page} />
+    </Popover>
+  )
+}
+
+/** How the assistant sounds on this computer. */
+export const VoiceControl = () => {
+  const page = usePageVoice()
+  return page && <Control {...page} />
+}
