@@ -96,6 +96,8 @@ export const CommunicationHistory = later<{ initialKind?: 'communications' | 'ou
 export const VynAiCustomizationsPage = lazyPage<NoProps>(
   async () => (await import('../automations/index.ts')).VynAiCustomizationsPage,
 )
-export const VynAiConnectionsPage = later<NoProps>('Connections')
+export const VynAiConnectionsPage = lazyPage<NoProps>(
+  async () => (await import('../assistant/index.ts')).VynAiConnectionsPage,
+)
 export const BackgroundAiSettingsPage = later<NoProps>('Background AI settings')
 export const NativeApprovalsPage = later<NoProps>('Approvals')

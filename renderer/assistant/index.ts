@@ -1,2 +1,3 @@
 // The assistant: its chat page, and what the page is made of.
 export { VynAiPage } from './chat-page.tsx'
+export { VynAiConnectionsPage } from './connections/connections-page.tsx'

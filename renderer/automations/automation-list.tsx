@@ -1,5 +1,5 @@
 import { ArrowLeft, ChevronRight, MessageSquare, RefreshCw } from 'lucide-react'
-import { Button, classes, IconButton, Notice, Spinner, Tooltip } from '../kit/index.ts'
+import { Button, buttonLook, classes, IconButton, Notice, Spinner, Tooltip } from '../kit/index.ts'
 import { Link } from '../shell/index.ts'
 import styles from './automations.module.css'
 import { customizationDateLabel, entryTone, sentence } from './labels.ts'
@@ -21,7 +21,7 @@ export const AutomationList = ({ review, state }: { review: AutomationReview; st
         </div>
       </header>
       <div className={styles.tools}>
-        <Link to="/vyn-ai" className={styles.chat}>
+        <Link to="/vyn-ai" className={classes(buttonLook, styles.chat)}>
           <MessageSquare />
           Chat with Vyn AI
         </Link>

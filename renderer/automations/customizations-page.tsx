@@ -2,7 +2,7 @@ import { Sparkles, TriangleAlert, Workflow } from 'lucide-react'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import type { VynAiCustomization } from '../../shared/assistant/index.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { Badge, Button, type ButtonProps, Notice, Spinner, StateView, Tabs } from '../kit/index.ts'
+import { Badge, Button, type ButtonProps, buttonLook, classes, Notice, Spinner, StateView, Tabs } from '../kit/index.ts'
 import { Link, useAppStore } from '../shell/index.ts'
 import { AutomationList } from './automation-list.tsx'
 import styles from './automations.module.css'
@@ -132,7 +132,7 @@ const Nothing = ({ selectedId, loadingDetail, detailError }: ReviewState) => {
         icon={Workflow}
         title="Build a business automation with Vyn AI"
         action={
-          <Link to="/vyn-ai" className={styles.chat}>
+          <Link to="/vyn-ai" className={classes(buttonLook, styles.chat)}>
             <Sparkles />
             Open Vyn AI chat
           </Link>

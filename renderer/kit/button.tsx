@@ -50,6 +50,9 @@ export const Button = ({
   </button>
 )
 
+/** For a link that looks like a button, with its icon before the words. */
+export const buttonLook = classes(styles.button, styles.secondary, styles.asLink)
+
 export interface IconButtonProps extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'children'> {
   /** The accessible name, also shown as the tooltip. */
   label: string

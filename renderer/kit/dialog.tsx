@@ -50,6 +50,7 @@ export const Dialog = ({
   busy = false,
   initialFocus,
   width,
+  long = false,
   footer,
   children,
 }: Layer & {
@@ -60,6 +61,8 @@ export const Dialog = ({
   closeLabel?: string
   busy?: boolean
   width?: number
+  /** Its fields may scroll between the title and the actions. */
+  long?: boolean
   footer?: ReactNode
   children: ReactNode
 }) => {
@@ -78,7 +81,7 @@ export const Dialog = ({
             <IconButton ref={wayOut} label={closeLabel} icon={X} onClick={onClose} disabled={busy} />
           </header>
           <div className={styles.body}>{children}</div>
-          {footer && <footer className={styles.actions}>{footer}</footer>}
+          {footer && <footer className={classes(styles.actions, long && styles.ruled)}>{footer}</footer>}
         </Base.Popup>
       </Base.Portal>
     </Base.Root>
