@@ -43,6 +43,7 @@ import type {
   VynAiImapPreset,
   VynAiJob,
   VynAiJobQuery,
+  VynAiLiveVoiceCatalog,
   VynAiMemoryPage,
   VynAiMemoryPreferences,
   VynAiMemoryQuery,
@@ -79,6 +80,7 @@ import type {
 import type { DesktopConfig } from './config.ts'
 import type { CachedDashboardSnapshot, DashboardFilters, DashboardSnapshot } from './dashboard.ts'
 import type { DocumentPdfInput, DocumentPdfOptions, DocumentPdfSnapshot, DocumentPdfTarget } from './document-pdf.ts'
+import type { LiveVoiceEvent, LiveVoiceMetrics, LiveVoiceStarted, LiveVoiceStartInput } from './live-voice.ts'
 import type { BackgroundAiNavigation, DocumentReviewTarget, PendingVoiceShortcut } from './opened-targets.ts'
 import type {
   OrvantaEvent,
@@ -272,6 +274,19 @@ export interface RequestTypes {
   voiceShortcutStatus: { asks: void; gets: VoiceShortcutStatus }
   voiceShortcutConfigure: { asks: VoiceShortcutPreferences; gets: VoiceShortcutStatus }
   voiceShortcutPending: { asks: void; gets: PendingVoiceShortcut | null }
+  liveVoiceCapabilities: { asks: void; gets: VynAiLiveVoiceCatalog }
+  /** Answers once the service listens. */
+  liveVoiceStart: { asks: LiveVoiceStartInput; gets: LiveVoiceStarted }
+  /** So much of the item was heard. */
+  liveVoiceInterrupt: { asks: { sessionId: string; itemId: string; audioEndMs: number }; gets: void }
+  liveVoiceAvatarConnect: { asks: { sessionId: string; clientSdp: string }; gets: void }
+  liveVoicePlaybackReady: { asks: { sessionId: string }; gets: void }
+  liveVoiceInterruptResponse: { asks: { sessionId: string }; gets: void }
+  liveVoiceDisableAvatar: { asks: { sessionId: string }; gets: void }
+  liveVoiceAvatarReady: { asks: { sessionId: string }; gets: void }
+  liveVoiceTelemetry: { asks: { sessionId: string; metrics: LiveVoiceMetrics }; gets: void }
+  liveVoiceMeasureLatency: { asks: { sessionId: string }; gets: void }
+  liveVoiceStop: { asks: { sessionId: string }; gets: void }
   voiceModels: { asks: void; gets: VoiceModelSnapshot }
   /** Of recognition and one voice, the default one unless named. Answers once they are installed. */
   voiceEnsureModels: { asks: { voice?: string }; gets: VoiceModelSnapshot }
@@ -314,6 +329,7 @@ export interface EventTypes {
   voiceModelProgress: VoiceModelSnapshot
   voiceTranscript: VoiceTranscript
   voiceListeningEnded: { sessionId: string }
+  liveVoiceEvent: LiveVoiceEvent
 }
 
 export type Asks<K extends RequestKey> = K extends keyof RequestTypes ? RequestTypes[K]['asks'] : unknown

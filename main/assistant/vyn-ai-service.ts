@@ -6,6 +6,7 @@ import { customizationMethods } from './client/customizations.ts'
 import { documentWorkMethods } from './client/document-work.ts'
 import { eventMethods } from './client/events.ts'
 import { jobMethods } from './client/jobs.ts'
+import { liveVoiceMethods } from './client/live-voice.ts'
 import { mailMethods } from './client/mail.ts'
 import { memoryMethods } from './client/memories.ts'
 import { productDescriptionMethods } from './client/product-descriptions.ts'
@@ -37,6 +38,7 @@ export const createVynAiService = (services: AssistantServices) => {
     ...customizationMethods(transport),
     ...connectionMethods(transport),
     ...approvalVoiceMethods(transport),
+    ...liveVoiceMethods(transport),
   }
 }
 

@@ -22,6 +22,7 @@ import { UpdateService } from '../updates/index.ts'
 import {
   AudioSessionArbiter,
   createVoiceShortcutRuntime,
+  openVoiceSocket,
   registerLiveVoiceIpc,
   registerVoiceIpc,
   startSpeechProcess,
@@ -258,7 +259,19 @@ const startApplication = async (application: Application): Promise<void> => {
     stopLocalVoice()
     await engine.dispose()
   })
-  life.onQuit(registerLiveVoiceIpc(requests, access, liveWindow, { audio, assertAudioAllowed, consumeShortcut }))
+  life.onQuit(
+    registerLiveVoiceIpc(requests, {
+      access,
+      getWindow: liveWindow,
+      audio,
+      assertAudioAllowed,
+      consumeShortcut,
+      storeBuild: facts.storeBuild,
+      trustedOrigin: () => config().vynApiUrl,
+      openSocket: openVoiceSocket({ network: platform.network, clock }),
+      clock,
+    }),
+  )
 
   const approvals = createApprovalRuntime(requests, {
     access,

@@ -6,7 +6,7 @@ export {
 } from './approval-voice-relay.ts'
 export { type AudioLease, AudioSessionArbiter } from './audio-session-arbiter.ts'
 export { assertVoiceConversationsAvailable } from './availability.ts'
-export { registerLiveVoiceIpc } from './live-voice.ts'
+export { registerLiveVoiceIpc } from './live/register-live-voice.ts'
 export { VoiceModelStore } from './models/model-store.ts'
 export { unpackInThread } from './models/unpack-thread.ts'
 export { VoiceNoteStore } from './notes/note-store.ts'
