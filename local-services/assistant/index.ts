@@ -13,6 +13,7 @@
 //   switches.fault({ path: '/vyn-ai/chats/messages', drop: 'after' })          // accepted, but nobody hears of it
 //   switches.fault({ path: '/vyn-ai/chats', status: 403, code: 'DEVICE_MISMATCH' })
 //   switches.pushToAssistant('mara', 'vyn-ai.event', frame)       // any frame, sound or not
+//   switches.decideDocuments('mara', true)                        // approves what “Submit it” waits for
 //   switches.breakLiveConnections()
 //   switches.requests()                                           // with idempotency keys and times
 //
