@@ -1,5 +1,5 @@
 import { ArrowLeft, ListChecks, LockKeyhole } from 'lucide-react'
-import { useLayoutEffect, useMemo, useRef } from 'react'
+import { useDeferredValue, useLayoutEffect, useMemo, useRef } from 'react'
 import {
   Button,
   ErrorState,
@@ -26,10 +26,11 @@ export const ProjectTaskBoardPage = ({ id }: { id: string }) => {
   const workspace = useProjectWorkspace(id)
   const change = useStatusChange(id, workspace.refetch)
   const reading = useReading(workspace)
-  const pages = workspace.data?.pages
+  // Hundreds of cards are drawn bit by bit, while the page answers.
+  const pages = useDeferredValue(workspace.data?.pages)
   const board = useMemo(() => boardOf(pages ?? []), [pages])
 
-  if (reading.loading) {
+  if (reading.loading || (workspace.data && !pages)) {
     return (
       <p role="status" className={styles.loading}>
         <Spinner /> Loading task board…
@@ -87,7 +88,7 @@ const NoTasks = ({ isReadable }: { isReadable: boolean }) =>
 const Board = ({
   project,
   board,
-  change: { changing, problem, changeStatus },
+  change: { problem, changeStatus, ...change },
   workspace,
   reading,
 }: {
@@ -98,6 +99,7 @@ const Board = ({
   reading: Reading
 }) => {
   const { tasks, assignmentAccess } = board
+  const changing = useDeferredValue(change.changing)
   const unclassified = tasks.filter(({ status }) => boardStatus(status) === null)
   const cards = useFocusOnMovedCard(changing)
   const card = (task: ProjectTask) => (
@@ -113,9 +115,11 @@ const Board = ({
   return (
     <>
       {problem ? (
-        <Notice tone="danger" action={reading.problem && <RetryButton {...reading.problem} />}>
-          {problem}
-        </Notice>
+        <div className={styles.problem}>
+          <Notice tone="danger" action={reading.problem && <RetryButton {...reading.problem} />}>
+            {problem}
+          </Notice>
+        </div>
       ) : (
         <ReadNotice problem={reading.problem} />
       )}
