@@ -3,6 +3,7 @@ import { attachmentMethods } from './client/attachments.ts'
 import { chatMethods } from './client/chats.ts'
 import { connectionMethods } from './client/connections.ts'
 import { customizationMethods } from './client/customizations.ts'
+import { desktopActionMethods } from './client/desktop-actions.ts'
 import { documentWorkMethods } from './client/document-work.ts'
 import { eventMethods } from './client/events.ts'
 import { jobMethods } from './client/jobs.ts'
@@ -39,6 +40,7 @@ export const createVynAiService = (services: AssistantServices) => {
     ...connectionMethods(transport),
     ...approvalVoiceMethods(transport),
     ...liveVoiceMethods(transport),
+    ...desktopActionMethods(transport),
   }
 }
 
