@@ -229,6 +229,10 @@ it('settles a decision of the last start, without naming its request before', as
     nativeState: 'Approved',
   })
   expect(await ask('approvalReviewRecoveries')).toEqual([])
+  // What was decided is no longer offered.
+  await vi.waitFor(() =>
+    expect(first.runtime.inbox.status().items.map(item => item.requestId)).not.toContain(requestId),
+  )
 })
 
 /** The page plays what it is sent and speaks when it is listened to. */

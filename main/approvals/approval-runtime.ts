@@ -117,6 +117,8 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
   let stopWatching: Stop = () => undefined
   /** The page that last asked for something in the watched window. */
   let pageDocument: string | null = null
+  /** The last review that ended in a decision. */
+  let decided = ''
   const recoveries = new Map<string, { session: DesktopSession; requestId: string }>()
 
   // --- The screen and the window ---
@@ -231,7 +233,13 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
     assertEligible,
     audio,
     journal,
-    emit: event => sendEvent(getWindow, 'approvalReviewEvent', event),
+    emit(event) {
+      sendEvent(getWindow, 'approvalReviewEvent', event)
+      if (event.type !== 'state' || event.state.phase !== 'completed' || event.state.viewId === decided) return
+      // The request no longer waits, whether or not the site would say so.
+      decided = event.state.viewId
+      void inbox.refresh()
+    },
     createTransport: emit =>
       new ApprovalVoiceRelay({
         identity: currentSession,

@@ -100,4 +100,6 @@ export const VynAiConnectionsPage = lazyPage<NoProps>(
   async () => (await import('../assistant/index.ts')).VynAiConnectionsPage,
 )
 export const BackgroundAiSettingsPage = later<NoProps>('Background AI settings')
-export const NativeApprovalsPage = later<NoProps>('Approvals')
+export const NativeApprovalsPage = lazyPage<NoProps>(
+  async () => (await import('../approvals/index.ts')).NativeApprovalsPage,
+)

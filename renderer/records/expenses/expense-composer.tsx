@@ -119,7 +119,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
             {saving.failure}
           </Notice>
         )}
-        {isNew && options && options.canCreate !== true && (
+        {isNew && options?.canCreate === false && (
           <Notice tone="danger">You do not have permission to create Expense Claim drafts for this company.</Notice>
         )}
         <ReadNotice problem={reading.problem ?? choices.problem} />

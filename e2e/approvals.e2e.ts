@@ -1,0 +1,90 @@
+// Requests of a workspace are read, decided and settled on the page, across starts of the application.
+
+import { beforeAll, beforeEach, expect, it } from 'vitest'
+import type { Services } from '../local-services/index.ts'
+import { type Application, launch, serve, until } from './harness.ts'
+import { button, signedInAs, signIn } from './sign-in-page.ts'
+
+let services: Services
+beforeAll(async () => {
+  services = await serve()
+})
+beforeEach(() => services.switches.reset())
+
+const text = (application: Application, part: string) =>
+  application.page.locator(`::-p-xpath(//*[contains(text(), "${part}")])`).wait()
+
+const open = async (application: Application) => {
+  await signedInAs(application, 'Mara Lindqvist')
+  await application.page.evaluate(() => {
+    location.hash = '/native-approvals'
+  })
+  await text(application, 'Current requests you are permitted to review.')
+}
+
+const start = async () => {
+  const application = await launch({ services })
+  await signIn(application, { username: 'mara', password: services.password, workspace: 'acme' })
+  await open(application)
+  return application
+}
+
+/** Chooses "Approve" for the first claim that waits; answers its name. */
+const approveClaim = async ({ page }: Application): Promise<string> => {
+  const claim = "::-p-xpath(//li[contains(., 'Expense Claim')])"
+  const name = /EXP-\d+-\d+/.exec((await page.$eval(claim, row => row.textContent)) ?? '')?.[0] ?? ''
+  await page.locator("::-p-xpath(//li[contains(., 'Expense Claim')]//button[. = 'Review request'])").click()
+  await page.locator('::-p-aria([name="Decision"][role="combobox"])').click()
+  await page.locator('::-p-aria([name="Approve"][role="option"])').click()
+  await button(page, 'Review decision').click()
+  await button(page, 'Confirm decision').click()
+  return name
+}
+
+const decisions = () => services.switches.requests().filter(({ path }) => path.endsWith('.decide_approval'))
+
+it('approves a claim once it was confirmed, and the claim is no draft any more', async () => {
+  const application = await start()
+  const name = await approveClaim(application)
+  await text(application, 'Native decision completed: Approve. Current state: Approved.')
+  await until('the inbox without the claim', async () => {
+    const { items } = await application.onScreen(orvanta => orvanta.approvalInbox.status())
+    return items.every(({ requestId }) => requestId !== `expense:${name}`)
+  })
+  const record = await application.onScreen(
+    (orvanta, claim) =>
+      orvanta.api({
+        method: 'GET',
+        path: '/api/method/orvanta.desktop_api.record_detail',
+        params: { domain: 'expenses', name: claim },
+      }),
+    name,
+  )
+  expect(record).toMatchObject({ docstatus: 1 })
+  expect(decisions()).toHaveLength(1)
+})
+
+it('settles after a restart what became of a decision whose answer was lost', async () => {
+  const application = await start()
+  services.switches.fault({ path: 'orvanta.desktop_api.decide_approval', drop: 'after' })
+  await approveClaim(application)
+  await text(application, 'The native decision response is uncertain.')
+  await application.restart()
+  await open(application)
+  await button(application.page, 'Previous native decision 1').click()
+  await text(application, 'Native decision completed: Approve. Current state: Approved.')
+  expect(decisions()).toHaveLength(1)
+})
+
+it('ends a review with its page', async () => {
+  const application = await start()
+  await application.page.locator("::-p-xpath(//button[. = 'Review request'])").click()
+  await text(application, 'Review the complete request')
+  await application.page.evaluate(() => {
+    location.hash = '/'
+  })
+  await until('the end of the review', async () => {
+    const review = await application.onScreen(orvanta => orvanta.approvalManual.current())
+    return review?.phase === 'closed'
+  })
+})

@@ -1,0 +1,230 @@
+import type { OrvantaBridge } from '../../bridge/index.ts'
+import type {
+  ApprovalInboxStatus,
+  ApprovalRecovery,
+  ApprovalReviewEvent,
+  ApprovalReviewPhase,
+  ApprovalReviewState,
+} from '../../shared/approvals.ts'
+import { messageOf } from '../kit/index.ts'
+import { SpokenPart } from './spoken-part.ts'
+
+export interface ApprovalsView {
+  status: ApprovalInboxStatus | null
+  review: ApprovalReviewState | null
+  recoveries: ApprovalRecovery[]
+  /** What went wrong last; empty when nothing did. */
+  error: string
+  /** Something that was begun here is still under way. */
+  busy: boolean
+  listening: boolean
+  speaking: boolean
+}
+
+export type ApprovalsBridge = Pick<OrvantaBridge, 'approvalInbox' | 'approvalManual' | 'approvalReview'>
+
+const ended: ApprovalReviewPhase[] = ['completed', 'closed', 'manual', 'uncertain']
+
+/** Whether a review runs; nothing else may begin meanwhile. */
+export const activeReview = (review: ApprovalReviewState | null): boolean =>
+  review !== null && !ended.includes(review.phase)
+
+/** What the approvals page knows and does. Every decision is made elsewhere: this shows, plays, hears and asks. */
+export class ApprovalsDesk {
+  private view: ApprovalsView = {
+    status: null,
+    review: null,
+    recoveries: [],
+    error: '',
+    busy: false,
+    listening: false,
+    speaking: false,
+  }
+  private readonly observers = new Set<() => void>()
+  private spoken: SpokenPart | null = null
+  private running = false
+  /** A state that was told is newer than the one that was asked for. */
+  private told = false
+  private readonly attempted = new Set<string>()
+  private checking = false
+  private checkAgain = false
+
+  constructor(private readonly bridge: ApprovalsBridge) {}
+
+  readonly getView = (): ApprovalsView => this.view
+
+  readonly observe = (observer: () => void) => {
+    this.observers.add(observer)
+    return () => void this.observers.delete(observer)
+  }
+
+  get hasVoice(): boolean {
+    return this.bridge.approvalReview !== undefined
+  }
+
+  /** Begins with the page, and ends its review with it. */
+  start(): () => void {
+    const { approvalInbox, approvalManual, approvalReview } = this.bridge
+    this.running = true
+    this.told = false
+    if (approvalReview)
+      this.spoken = new SpokenPart({
+        reviews: approvalReview,
+        viewId: () => this.view.review?.viewId,
+        changed: state => this.change(state),
+        failed: (failure, fallback) => this.endUnheard(messageOf(failure, fallback)),
+      })
+    const stops = [
+      approvalInbox.onStatus(status => this.change({ status })),
+      approvalManual.onEvent(event => this.receive(event)),
+      approvalReview?.onAutomatic(() => void this.checkAutomatic()),
+    ]
+    void this.load()
+    void this.checkAutomatic()
+    return () => {
+      this.running = false
+      for (const stop of stops) stop?.()
+      this.spoken?.close()
+      this.spoken = null
+      this.dismissQuietly()
+    }
+  }
+
+  refresh(): Promise<void> {
+    return this.run(() => this.bridge.approvalInbox.refresh())
+  }
+
+  configure(settings: Parameters<ApprovalsBridge['approvalInbox']['configure']>[0]): Promise<void> {
+    return this.run(() => this.bridge.approvalInbox.configure(settings))
+  }
+
+  review(requestId: string): Promise<void> {
+    return this.run(() => this.bridge.approvalManual.start({ requestId }))
+  }
+
+  reviewByVoice(requestId: string): Promise<void> {
+    return this.run(async () => {
+      this.spoken?.prepare()
+      await this.bridge.approvalReview?.start({ requestId })
+    })
+  }
+
+  openNative(requestId: string): Promise<void> {
+    return this.run(() => this.bridge.approvalInbox.openNative({ requestId }))
+  }
+
+  prepare(viewId: string, choiceId: string, reason: string): Promise<void> {
+    return this.run(() => this.bridge.approvalManual.prepare({ viewId, choiceId, reason }))
+  }
+
+  confirm(viewId: string, confirmationId: string): Promise<void> {
+    return this.run(() => this.bridge.approvalManual.confirm({ viewId, confirmationId }))
+  }
+
+  reconcile(viewId: string): Promise<void> {
+    return this.run(() => this.bridge.approvalManual.reconcile({ viewId }))
+  }
+
+  dismiss(viewId: string): Promise<void> {
+    return this.run(() => this.bridge.approvalManual.dismiss({ viewId }))
+  }
+
+  recover(recoveryId: string): Promise<void> {
+    return this.run(async () => {
+      await this.bridge.approvalManual.recover({ recoveryId })
+      this.change({ recoveries: await this.bridge.approvalManual.recoveries() })
+    })
+  }
+
+  private change(part: Partial<ApprovalsView>): void {
+    if (!this.running) return
+    this.view = { ...this.view, ...part }
+    for (const observer of this.observers) observer()
+  }
+
+  private async run(work: () => Promise<unknown>): Promise<void> {
+    this.change({ busy: true, error: '' })
+    try {
+      await work()
+    } catch (failure) {
+      this.change({ error: messageOf(failure, 'This native request could not be completed.') })
+    } finally {
+      this.change({ busy: false })
+    }
+  }
+
+  private async load(): Promise<void> {
+    const { approvalInbox, approvalManual } = this.bridge
+    const read = async <T>(work: Promise<T>, use: (answer: T) => void, failed?: string) => {
+      try {
+        use(await work)
+      } catch {
+        if (failed) this.change({ error: failed })
+      }
+    }
+    await Promise.all([
+      read(
+        approvalInbox.status(),
+        status => this.change({ status: this.view.status ?? status }),
+        'Native approvals could not be loaded.',
+      ),
+      read(approvalManual.current(), review => {
+        if (!this.told) this.change({ review })
+      }),
+      read(
+        approvalManual.recoveries(),
+        recoveries => this.change({ recoveries }),
+        'Previous native decision receipts could not be loaded.',
+      ),
+    ])
+  }
+
+  private receive(event: ApprovalReviewEvent): void {
+    if (event.type === 'state') {
+      this.told = true
+      this.change({ review: event.state })
+    } else if (event.viewId === this.view.review?.viewId) this.spoken?.receive(event)
+  }
+
+  private endUnheard(error: string): void {
+    this.change({ error })
+    this.dismissQuietly()
+  }
+
+  private dismissQuietly(): void {
+    const { review } = this.view
+    // Wherever it can't be ended any more, it has ended.
+    if (review) this.bridge.approvalManual.dismiss({ viewId: review.viewId }).catch(() => undefined)
+  }
+
+  /** A request may wait to be read aloud by itself. Each is tried once. */
+  private async checkAutomatic(): Promise<void> {
+    const reviews = this.bridge.approvalReview
+    if (!reviews) return
+    if (this.checking) {
+      this.checkAgain = true
+      return
+    }
+    this.checking = true
+    let began = false
+    try {
+      const prompt = await reviews.pendingAutomatic()
+      if (!this.running || !prompt || prompt.expiresAt <= Date.now() || this.attempted.has(prompt.promptId)) return
+      this.attempted.add(prompt.promptId)
+      began = true
+      this.change({ busy: true, error: '' })
+      this.spoken?.prepare()
+      await reviews.startAutomatic({ promptId: prompt.promptId })
+    } catch (failure) {
+      const fallback = 'This automatic prompt could not start. Use Review by voice or the native application.'
+      this.change({ error: messageOf(failure, fallback) })
+    } finally {
+      this.checking = false
+      if (began) this.change({ busy: false })
+      if (this.checkAgain && this.running) {
+        this.checkAgain = false
+        void this.checkAutomatic()
+      }
+    }
+  }
+}
