@@ -56,6 +56,8 @@ const features = {
     'assistant',
     // What the assistant does by itself once the user has agreed.
     'automations',
+    // Mail, of the whole business and of one record.
+    'communications',
     // One record of any kind, with what each kind adds to it.
     'record-detail',
     'dashboard',

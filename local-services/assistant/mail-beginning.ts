@@ -21,8 +21,9 @@ const idOf = (text: string): string =>
     .digest('hex')
     .replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, '$1-$2-4$3-8$4-$5')
 
+/** Nothing has come from the future. */
 const hoursAfter = (day: string, hours: number): string =>
-  new Date(Date.parse(`${day}T09:00:00Z`) + hours * 3_600_000).toISOString()
+  new Date(Math.min(Date.now(), Date.parse(`${day}T09:00:00Z`) + hours * 3_600_000)).toISOString()
 
 export const firstMail = (world: World, owner: Owner, mailboxes: readonly Mailbox[]): Mail[] => {
   const business: Partial<BusinessWithBook> = world.business

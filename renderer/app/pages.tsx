@@ -1,6 +1,7 @@
 // Every page of the workspace with the props that its route gives it. Each is loaded when it is first shown.
 
 import type { ComponentType } from 'react'
+import type { CommunicationKind } from '../../shared/communications.ts'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
 import type { RecordDetailProps } from '../record-detail/index.ts'
@@ -92,7 +93,9 @@ export interface VynAiPageProps {
   onCloseDocumentReview: () => void
 }
 export const VynAiPage = lazyPage<VynAiPageProps>(async () => (await import('../assistant/index.ts')).VynAiPage)
-export const CommunicationHistory = later<{ initialKind?: 'communications' | 'outbox' }>('Outbox')
+export const CommunicationHistory = lazyPage<{ initialKind?: CommunicationKind }>(
+  async () => (await import('../communications/index.ts')).CommunicationHistory,
+)
 export const VynAiCustomizationsPage = lazyPage<NoProps>(
   async () => (await import('../automations/index.ts')).VynAiCustomizationsPage,
 )

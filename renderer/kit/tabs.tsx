@@ -62,3 +62,24 @@ export const ViewSwitch = <T extends string>({
     ))}
   </nav>
 )
+
+/** One of a few, for what stands below. Looks like the segments above. */
+export const ToggleGroup = <T extends string>({
+  label,
+  choices,
+  value,
+  onChange,
+}: {
+  label: string
+  choices: readonly Pick<TabChoice<T>, 'value' | 'label'>[]
+  value: T
+  onChange: (value: T) => void
+}) => (
+  <div role="group" aria-label={label} className={classes(styles.strip, styles.segments, styles.views)}>
+    {choices.map(({ value: key, label: text }) => (
+      <button key={key} type="button" aria-pressed={key === value} className={styles.tab} onClick={() => onChange(key)}>
+        {text}
+      </button>
+    ))}
+  </div>
+)

@@ -1,8 +1,18 @@
+import type { CommunicationTarget } from '../../shared/communications.ts'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { RecordDomain } from '../../shared/records.ts'
+import type { CommunicationHistoryProps } from '../communications/index.ts'
+import { desktopBridge } from '../desktop-bridge.ts'
 import { ErrorState, ReadNotice, resolveCurrency, Spinner, useReading } from '../kit/index.ts'
 import { DetailFrame, LineItems, RecordFields } from '../record-frame/index.ts'
-import { lazyPage, navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import {
+  lazyPage,
+  navigate,
+  pathSegment,
+  releaseCapabilitiesForBackend,
+  sessionHintsVynAi,
+  useAppStore,
+} from '../shell/index.ts'
 import { ActionRow } from './action-row.tsx'
 import { InvoicePanels } from './invoice-panels.tsx'
 import type { PerformanceTarget } from './performance-panel.tsx'
@@ -13,6 +23,11 @@ import { InventoryHistory } from './stock-history.tsx'
 /** Its charts are heavy, and the drawer has none. */
 const RecordPerformancePanel = lazyPage<PerformanceTarget>(
   async () => (await import('./performance-panel.tsx')).RecordPerformancePanel,
+  () => null,
+)
+
+const CommunicationHistory = lazyPage<CommunicationHistoryProps>(
+  async () => (await import('../communications/index.ts')).CommunicationHistory,
   () => null,
 )
 
@@ -53,6 +68,12 @@ const noteOf = ({ offers, running }: RecordActions, domain: RecordDomain): strin
   return 'Live record · Read only'
 }
 
+/** The mail that can be about it. */
+const mailTarget = ({ domain, contactKind, id }: RecordDetailProps): CommunicationTarget | null => {
+  if (domain === 'contacts') return contactKind ? { domain, name: id, contactKind } : null
+  return domain === 'inventory' || domain === 'sales' || domain === 'purchases' ? { domain, name: id } : null
+}
+
 /** Where a record has a page of its own besides the drawer. */
 const ownPath = ({ domain, contactKind, id }: RecordDetailProps): string | null => {
   if (domain === 'inventory') return `/inventory/${pathSegment(id)}`
@@ -70,6 +91,7 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
   const currency = resolveCurrency(detail?.currency, session?.currency)
   const { inventoryHistory, recordPerformance } = releaseCapabilitiesForBackend(session?.backend)
   const path = ownPath(props)
+  const mail = mailTarget(props)
 
   return (
     <DetailFrame
@@ -106,6 +128,9 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
           <LineItems lines={detail.lineItems} currency={currency} />
           {domain === 'inventory' && props.showInventoryHistory && inventoryHistory && (
             <InventoryHistory id={id} enabled={record.query.isSuccess} />
+          )}
+          {mail && sessionHintsVynAi(session) && desktopBridge()?.communications && (
+            <CommunicationHistory target={mail} />
           )}
         </>
       )}

@@ -68,7 +68,6 @@ describe('the page', () => {
     return screen.findByText('Files and storage')
   }
   beforeEach(() => {
-    Element.prototype.scrollIntoView = () => undefined
     vynAi.connections.mockResolvedValue(list)
     accountsWithStatus.mockResolvedValue({ accounts: [], native: null })
     const realtime = { onVynAiConnectionEvent: () => () => undefined }

@@ -21,7 +21,7 @@ const service = () => {
 }
 
 /** The buttons that it answers may be far below. */
-const comeIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'center' })
+const comeIntoView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: 'center' })
 
 const SignInPanel = ({
   pending: { name, expiresAt },

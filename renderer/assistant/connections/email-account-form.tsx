@@ -1,5 +1,5 @@
 import { TriangleAlert, WandSparkles } from 'lucide-react'
-import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
+import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import {
   type VynAiConnection,
   type VynAiConnectionRefusal,
@@ -52,6 +52,8 @@ const serverKeys = (['imap', 'smtp'] as const).flatMap(section =>
 )
 const isServerKey = (key: VynAiEmailAccountField) => /host|port|security/.test(key)
 
+const comeIntoView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: 'nearest' })
+
 const Group = ({ title, failing, children }: { title: string; failing?: boolean; children: ReactNode }) => (
   <fieldset className={classes(styles.group, failing && styles.failing)}>
     <legend>{title}</legend>
@@ -78,6 +80,11 @@ export const VynAiEmailAccountForm = ({
   const address = useRef<HTMLInputElement>(null)
   const [form, setForm] = useState(() => initialState(connection))
   const [errors, setErrors] = useState<VynAiEmailAccountErrors>({})
+  const fields = useRef<HTMLFormElement>(null)
+  const [refused, setRefused] = useState(0)
+  useEffect(() => {
+    if (refused > 0) fields.current?.querySelector<HTMLElement>('[aria-invalid=true]')?.focus()
+  }, [refused])
   const [refusal, setRefusal] = useState<{ section: VynAiMailSection; message: string } | null>(null)
   const [notice, setNotice] = useState<Said | null>(null)
   const [busy, setBusy] = useState<Busy | null>(null)
@@ -131,7 +138,8 @@ export const VynAiEmailAccountForm = ({
     setErrors(checked.errors ?? {})
     setRefusal(null)
     const { input } = checked
-    if (input)
+    if (!input) setRefused(refused + 1)
+    else
       await run('save', 'The email account could not be saved.', async () => {
         const answer = await save(input)
         if ('error' in answer) refuse(answer)
@@ -184,9 +192,11 @@ export const VynAiEmailAccountForm = ({
           />
         </div>
         {refusal?.section === section && (
-          <Notice tone="danger" icon={TriangleAlert}>
-            {refusal.message}
-          </Notice>
+          <div ref={comeIntoView}>
+            <Notice tone="danger" icon={TriangleAlert}>
+              {refusal.message}
+            </Notice>
+          </div>
         )}
       </Group>
     )
@@ -221,7 +231,7 @@ export const VynAiEmailAccountForm = ({
         </>
       }
     >
-      <form id={id} noValidate className={styles.form} onSubmit={event => void submit(event)}>
+      <form ref={fields} id={id} noValidate className={styles.form} onSubmit={event => void submit(event)}>
         <p>
           {editing
             ? 'Update the sign-in details Vyn AI uses for this account. Leave the password blank to keep the one already saved.'
