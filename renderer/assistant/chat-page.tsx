@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { classes } from '../kit/index.ts'
 import styles from './chat-page.module.css'
 import { effectivePermissionMode } from './choices/permission-modes.ts'
 import { Composer } from './composer/composer.tsx'
@@ -9,6 +10,8 @@ import { type PageDialog, PageDialogs } from './page/page-dialogs.tsx'
 import { useRail } from './page/rail-place.ts'
 import { VynAiRail } from './rail/rail.tsx'
 import { useOwnVoice, VoiceContext } from './reading/use-page-voice.ts'
+import { VynAiTasksPanel } from './tasks/tasks-panel.tsx'
+import { useTasks } from './tasks/tasks-place.ts'
 import { Transcript } from './transcript/transcript.tsx'
 import { useTranscriptEnd } from './transcript/transcript-end.ts'
 
@@ -30,6 +33,7 @@ export const VynAiPage = ({
   const end = useTranscriptEnd()
   const field = useRef<HTMLTextAreaElement>(null)
   const rail = useRail()
+  const tasks = useTasks()
   const [dialog, setDialog] = useState<PageDialog | null>(null)
 
   useRunningConversation(conversation, {
@@ -43,7 +47,7 @@ export const VynAiPage = ({
       // What had the focus may be gone, and in a new chat the first thing to do is to write.
       if (rail.uncover() || isNew) field.current?.focus()
     },
-    onJobStarted: nothing,
+    onJobStarted: tasks.tellStarted,
     isProject: projectId => library.get().projects.some(({ id }) => id === projectId),
     expandProject: library.expandProject,
     refreshProjects: () => void library.refreshProjects(),
@@ -72,11 +76,21 @@ export const VynAiPage = ({
           )}
           <section aria-label="Conversation" className={styles.column}>
             <VoiceContext value={pageVoice}>
-              <ChatHeader rail={rail} />
-              <Transcript end={end} />
+              <ChatHeader rail={rail} tasks={tasks} />
+              <Transcript end={end} onOpenTasks={tasks.show} />
             </VoiceContext>
             <Composer field={field} />
           </section>
+          {tasks.open && (
+            <button
+              type="button"
+              tabIndex={-1}
+              aria-label="Dismiss tasks"
+              className={classes(styles.backdrop, styles.besideTasks)}
+              onClick={tasks.close}
+            />
+          )}
+          <VynAiTasksPanel tasks={tasks} />
         </div>
         <PageDialogs dialog={dialog} onClose={() => setDialog(null)} />
       </LibraryContext>

@@ -5,6 +5,8 @@ import { PersonaControl } from '../choices/persona-control.tsx'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
 import { useLibraryState } from '../library/use-library.ts'
 import { VoiceControl } from '../reading/voice-control.tsx'
+import type { Tasks } from '../tasks/tasks-place.ts'
+import { TasksToggle } from '../tasks/tasks-toggle.tsx'
 import { useBusinessName } from './account-words.ts'
 import styles from './chat-header.module.css'
 import type { Rail } from './rail-place.ts'
@@ -43,7 +45,7 @@ const Heading = () => {
 }
 
 /** Which conversation this is, how its turn stands, and what else the assistant offers. */
-export const ChatHeader = ({ rail: { open, toggle, flip } }: { rail: Rail }) => {
+export const ChatHeader = ({ rail: { open, toggle, flip }, tasks }: { rail: Rail; tasks: Tasks }) => {
   return (
     <header className={styles.header}>
       <IconButton
@@ -54,10 +56,11 @@ export const ChatHeader = ({ rail: { open, toggle, flip } }: { rail: Rail }) => 
         onClick={flip}
       />
       <Heading />
-      <TurnStatus />
+      <TurnStatus onOpenTasks={tasks.show} />
       <StopButton />
       <PersonaControl />
       <VoiceControl />
+      <TasksToggle tasks={tasks} />
     </header>
   )
 }

@@ -2,20 +2,25 @@ import { useMemo } from 'react'
 import { Button, classes } from '../../kit/index.ts'
 import quiet from '../../styles/quiet.module.css'
 import { TURN_TEXTS, useConversation, useConversationState, useTurn } from '../engine/index.ts'
+import { VynAiJobsStatus } from '../jobs-status.tsx'
 import { StatusDot } from '../status-dot.tsx'
+import { useAwaitedJobs } from '../tasks/awaited-jobs.ts'
 import { chatStatusLabel } from './page-words.ts'
 import styles from './turn-status.module.css'
-import { useAwaitingAnswer } from './waiting.ts'
+import { endsInQuestion, useAwaitingAnswer } from './waiting.ts'
 
 /** How the open chat's turn stands, in the header. Without a turn there is nothing to say. */
-export const TurnStatus = () => {
+export const TurnStatus = ({ onOpenTasks }: { onOpenTasks: () => void }) => {
   const busy = useTurn(turn => turn.busy)
   const { state, pill } = useTurn(turn => turn.signal)
   const isLoading = useConversationState(({ chatLoading }) => chatLoading)
   const awaitingAnswer = useAwaitingAnswer()
+  const asks = useConversationState(endsInQuestion)
+  const jobs = useAwaitedJobs()
   if (busy) return <RunningTurn />
   if (!isLoading && ['blocked', 'blocked_without_reply', 'not_started'].includes(state))
     return <Pill tone="red">{pill}</Pill>
+  if (jobs.length > 0 && !asks) return <VynAiJobsStatus compact jobs={jobs} onOpenTasks={onOpenTasks} />
   return awaitingAnswer && <Pill tone="amber">{chatStatusLabel('waiting')}</Pill>
 }
 

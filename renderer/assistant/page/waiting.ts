@@ -2,7 +2,14 @@ import { type ConversationState, useConversationState, useTurn, waitingStatus } 
 
 const awaitsAnswer = ({ chatId, chatLoading, chats, messages, showSuperseded }: ConversationState): boolean => {
   if (chatId === null || chatLoading) return false
-  if (waitingStatus(chats.find(({ id }) => id === chatId)?.status)) return true
+  return waitingStatus(chats.find(({ id }) => id === chatId)?.status) || endsInQuestion({ messages, showSuperseded })
+}
+
+/** The last word is a question of the assistant. */
+export const endsInQuestion = ({
+  messages,
+  showSuperseded,
+}: Pick<ConversationState, 'messages' | 'showSuperseded'>): boolean => {
   const last = messages.findLast(({ internal, superseded_at }) => !internal && (showSuperseded || !superseded_at))
   return last?.role !== 'owner' && last?.question !== undefined
 }

@@ -4,7 +4,9 @@ import type { VynAiActivitySnapshot, VynAiMessage } from '../../../shared/assist
 import { Button, Spinner, useNextPageSentinel } from '../../kit/index.ts'
 import { messageActivitySnapshots } from '../activity/message-activity.ts'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
+import { VynAiJobsStatus } from '../jobs-status.tsx'
 import { VynAiSystemNotice } from '../system-notice.tsx'
+import { useAwaitedJobs } from '../tasks/awaited-jobs.ts'
 import { dividerLabel, startOfDay } from './message-times.ts'
 import { OwnerRow } from './owner-row.tsx'
 import { ReplyInProgress } from './reply-in-progress.tsx'
@@ -19,7 +21,7 @@ import { VynAiWelcome } from './welcome.tsx'
 const ROWS_AT_ONCE = 40
 
 /** The open conversation, newest message last. */
-export const Transcript = ({ end }: { end: TranscriptEnd }) => {
+export const Transcript = ({ end, onOpenTasks }: { end: TranscriptEnd; onOpenTasks: () => void }) => {
   const chatId = useConversationState(state => state.chatId)
   const isEmpty = useConversationState(state => state.messages.length === 0)
   const isLoading = useConversationState(state => state.chatLoading)
@@ -36,6 +38,7 @@ export const Transcript = ({ end }: { end: TranscriptEnd }) => {
       >
         <div className={styles.content}>
           {!isEmpty && <Rows key={chatId} end={end} />}
+          {!isEmpty && <AwaitedJobs onOpenTasks={onOpenTasks} />}
           {isEmpty && !isLoading && <VynAiWelcome />}
           {isEmpty && isLoading && (
             <p role="status" className={styles.opening}>
@@ -53,6 +56,10 @@ export const Transcript = ({ end }: { end: TranscriptEnd }) => {
     </div>
   )
 }
+
+const AwaitedJobs = ({ onOpenTasks }: { onOpenTasks: () => void }) => (
+  <VynAiJobsStatus jobs={useAwaitedJobs()} onOpenTasks={onOpenTasks} />
+)
 
 /** The first row that is drawn, and what draws more of them above it. */
 const useEarlierRows = (count: number, { scroller }: TranscriptEnd) => {
