@@ -1,6 +1,7 @@
 // What the user may decide on an automation, and exactly which revision, approval or deployment a decision means.
 
 import type { VynAiCustomization } from '../../shared/assistant/index.ts'
+import { dateTimeMs } from '../../shared/plain-checks.ts'
 
 export const decisionKinds = ['reissue', 'reject', 'approve', 'deploy', 'rollback'] as const
 export type DecisionKind = (typeof decisionKinds)[number]
@@ -19,7 +20,7 @@ export interface CustomizationBinding {
 export const confirmationWords: Partial<Record<DecisionKind, string>> = { deploy: 'DEPLOY', rollback: 'ROLLBACK' }
 
 export const approvalExpired = ({ approval }: VynAiCustomization): boolean =>
-  Boolean(approval?.expires_at) && Date.parse(approval?.expires_at ?? '') <= Date.now()
+  dateTimeMs(approval?.expires_at ?? '') <= Date.now()
 
 export const decisionAvailability = (customization: VynAiCustomization | null): readonly DecisionKind[] => {
   const { revision, approval, active_automation, state } = customization ?? {}

@@ -159,8 +159,8 @@ export const VynAiEmailAccountForm = ({
   const serverGroup = (section: VynAiMailSection, title: string) => {
     const name = section.toUpperCase()
     const server = form[section]
-    const changeServer = (patch: Partial<ServerFields>, field: keyof ServerFields) =>
-      change({ [section]: { ...server, ...patch } }, `${section}.${field}`)
+    const changeServer = (patch: Partial<ServerFields>, ...settled: (keyof ServerFields)[]) =>
+      change({ [section]: { ...server, ...patch } }, ...settled.map(one => `${section}.${one}` as const))
     return (
       <Group title={title} failing={refusal?.section === section}>
         <div className={styles.server}>
@@ -188,7 +188,7 @@ export const VynAiEmailAccountForm = ({
             error={errors[`${section}.security`]}
             disabled={disabled}
             value={server.security}
-            onChange={security => changeServer(withSecurity(section, server, security), 'security')}
+            onChange={security => changeServer(withSecurity(section, server, security), 'security', 'port')}
           />
         </div>
         {refusal?.section === section && (
@@ -335,7 +335,11 @@ export const VynAiEmailAccountForm = ({
             here instead of your normal password.
           </p>
         </Group>
-        {notice && <Notice tone={notice.tone}>{notice.message}</Notice>}
+        {notice && (
+          <Notice tone={notice.tone} icon={notice.tone === 'success' ? undefined : TriangleAlert}>
+            {notice.message}
+          </Notice>
+        )}
       </form>
     </Dialog>
   )
