@@ -18,7 +18,7 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { basename, delimiter, dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import { mailFaults } from './assistant/index.ts'
+import { mailFaults, spokenQuestions } from './assistant/index.ts'
 import { localDay } from './business/days.ts'
 import { createBusiness } from './business/index.ts'
 import { keyFingerprint, loadCertificate } from './certificate.ts'
@@ -94,6 +94,7 @@ export const startServices = async (given: Partial<ServicesOptions> = {}): Promi
   const releases = new Releases(options.posSite)
   const speechModels = new SpeechModels(options.posSite, {
     maker: join(project, 'local-services/speech-models/build.mjs'),
+    speaker: join(project, 'local-services/speech-models/speak.mjs'),
     folder: join(options.cacheFolder, 'speech-models'),
   })
   const newStage = () => createStage(new World(options, options.createBusiness(options)), releases, speechModels)
@@ -145,6 +146,7 @@ export const startServices = async (given: Partial<ServicesOptions> = {}): Promi
     switchAddress,
     stop: () => {
       stage.pos.assistant.end()
+      speechModels.end()
       return server.stop()
     },
   }
@@ -164,6 +166,9 @@ export const describe = (services: Services): string => {
     'Vyn AI connects to any mail server with any password, but for',
     `  the passwords ${incomingPassword} and ${outgoingPassword}, refused by the incoming and the outgoing server`,
     `  servers whose names begin with "${deadServers}", which are never reached`,
+    'Vyn AI speaks, but understands no speech: whatever you say in a live conversation counts as the next of these',
+    ...spokenQuestions.map(question => `  ${question}`),
+    '  It has no avatar to show either; a conversation that asks for one goes on without.',
   ].join('\n')
 }
 

@@ -107,7 +107,7 @@ export const createStage = (world: World, releases: Releases, speechModels: Spee
   const { posSite, enterpriseDomain, workspaces } = world.options
   const posHost = new URL(posSite).hostname
   const sites = new Set(workspaces.map(name => `${name}.${enterpriseDomain}`))
-  const pos = createPos(world)
+  const pos = createPos(world, speechModels)
   const erpnext = createErpnext(world)
   const app = new Hono<NodeEnv>()
   app.use(observed(world, host => host === posHost))

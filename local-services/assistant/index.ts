@@ -9,10 +9,12 @@
 //   switches.setAssistant({ replayReset: 'history_unavailable' }) // the next replay gives the chat's state instead
 //   switches.setAssistant({ transcriptLag: 500 })                 // the transcript is behind the events
 //   switches.setAssistant({ nextTurn: { failure: 'tool_timeout' } })
-//   switches.setAssistant({ hears: ['approve', 'confirm approval'] })          // what the person says aloud
+//   switches.setAssistant({ hears: ['approve', 'confirm approval'] })          // what the person says aloud, also in
+//                                                                              // live conversations (live-voice.ts)
 //   switches.fault({ path: '/vyn-ai/chats/messages', drop: 'after' })          // accepted, but nobody hears of it
 //   switches.fault({ path: '/vyn-ai/chats', status: 403, code: 'DEVICE_MISMATCH' })
 //   switches.pushToAssistant('mara', 'vyn-ai.event', frame)       // any frame, sound or not
+//   switches.decideDocuments('mara', true)                        // approves what “Submit it” waits for
 //   switches.breakLiveConnections()
 //   switches.requests()                                           // with idempotency keys and times
 //
@@ -31,6 +33,7 @@ import { Chats, now, type Publish, sameOwner } from './chats.ts'
 import { Connections } from './connections.ts'
 import { DocumentWorks } from './document-works.ts'
 import { Jobs } from './jobs.ts'
+import type { Voices } from './live-voice.ts'
 import { MailStore } from './mail.ts'
 import { Memories } from './memories.ts'
 import {
@@ -63,6 +66,7 @@ import { executionView } from './views.ts'
 import { VoiceLine } from './voice-line.ts'
 
 export { mailFaults } from './connections.ts'
+export { spokenQuestions, type Voices } from './live-voice.ts'
 export { ownerIn, ownersOf } from './owners.ts'
 export type { Owner } from './records.ts'
 export { channelOf } from './records.ts'
@@ -87,6 +91,7 @@ export class Assistant {
   constructor(
     readonly world: World,
     publish: Publish,
+    readonly voices: Voices,
   ) {
     this.chats = new Chats(publish, this.conditions)
     this.jobs = new Jobs(this.chats, this.conditions)

@@ -95,6 +95,8 @@ export interface Execution {
   lastProgressAt: string | null
   delayed: { code: string; text: string } | null
   ended: AbortController
+  /** It was said, and is answered aloud: called with the answer, and once more with null when the work has ended. */
+  aloud?: (answer: string | null) => void
 }
 
 export interface ChatEvent {

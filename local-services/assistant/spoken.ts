@@ -1,5 +1,14 @@
+const CURRENCIES: Record<string, string> = { AED: 'dirhams', EUR: 'euros', GBP: 'pounds', USD: 'dollars' }
+
+/** "USD 9,840.50" as one says it: nobody names the cents. */
+const amountsInWords = (text: string): string =>
+  text.replace(/\b([A-Z]{3}) (\d+(?:,\d{3})*(?:\.\d+)?)/g, (_, code: string, figure: string) => {
+    const rounded = Math.round(Number(figure.replaceAll(',', ''))).toLocaleString('en-US')
+    return `${rounded} ${CURRENCIES[code] ?? code}`
+  })
+
 /** The first sentences of an answer, as one would say them: without tables and marks. */
-export const spoken = (body: string): string => {
+const firstSentences = (body: string): string[] => {
   const prose = body
     .split('\n')
     .filter(line => !line.startsWith('|') && !line.startsWith('```'))
@@ -9,5 +18,17 @@ export const spoken = (body: string): string => {
     .replace(/\s+/g, ' ')
     .trim()
   const sentences = prose.match(/[^.!?]+(?:[.!?](?!\s|$)[^.!?]*)*[.!?]?/g) ?? [prose]
-  return sentences.slice(0, 3).join('').trim() || 'This answer holds only a table.'
+  return sentences.slice(0, 3)
+}
+
+const ONLY_TABLE = 'This answer holds only a table.'
+
+export const spoken = (body: string): string => firstSentences(body).join('').trim() || ONLY_TABLE
+
+/** The same one by one, for a conversation. */
+export const sentencesOf = (body: string): string[] => {
+  const sentences = firstSentences(body)
+    .map(sentence => amountsInWords(sentence).trim())
+    .filter(Boolean)
+  return sentences.length > 0 ? sentences : [ONLY_TABLE]
 }

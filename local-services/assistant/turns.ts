@@ -96,15 +96,18 @@ export class Turns {
           endInstead(this.chats, chat, next, { failure: 'internal_error' })
         }
       }
+      next.aloud?.(null)
       // Stopped, and something newer is at work already.
       if (chat.execution !== next) return
       this.streams.delete(chat)
     }
   }
 
-  private async pause({ ended }: Execution, milliseconds: number): Promise<void> {
+  private async pause({ ended, aloud }: Execution, milliseconds: number): Promise<void> {
     const signal = AbortSignal.any([ended.signal, this.stopped.signal])
-    await delay(milliseconds * this.conditions.pace, undefined, { signal, ref: false })
+    // Who listens doesn't wait for the writing.
+    const pace = aloud ? 0 : this.conditions.pace
+    await delay(milliseconds * pace, undefined, { signal, ref: false })
   }
 
   private async work(chat: Chat, execution: Execution): Promise<void> {
@@ -148,6 +151,7 @@ export class Turns {
     const { persona } = this.assistant.preferences(chat.owner)
     const likesItShort = memory.recall(text => /\b(short|brief) (answers|replies)\b/i.test(text)).length > 0
     if (!answer.whole) answer.body = inPersona(likesItShort ? 'brief' : persona, answer.body)
+    execution.aloud?.(answer.body)
     try {
       await this.write(chat, execution, stream, answer)
     } catch (failure) {

@@ -1,6 +1,6 @@
 import { Hono } from 'hono'
 import type { ContentfulStatusCode } from 'hono/utils/http-status'
-import { Assistant, assistantRoutes, channelOf, connectionPages, ownerIn } from '../assistant/index.ts'
+import { Assistant, assistantRoutes, channelOf, connectionPages, ownerIn, type Voices } from '../assistant/index.ts'
 import { type PosEnv, PosError, posForbidden } from '../contract.ts'
 import type { World } from '../world.ts'
 import { accountRoutes } from './account.ts'
@@ -23,12 +23,12 @@ export const posFailure = (code: string, message: string, details: unknown = nul
   error: { code, message, details },
 })
 
-export const createPos = (world: World): Pos => {
+export const createPos = (world: World, voices: Voices): Pos => {
   const app = new Hono()
   const sessions = new PosSessions(world.lifetimes)
   const qr = new QrSignIns()
   const channels = new Channels()
-  const assistant = new Assistant(world, (...frame) => channels.publish(...frame))
+  const assistant = new Assistant(world, (...frame) => channels.publish(...frame), voices)
   channels.onJoin = channel => assistant.turns.resume(chat => channelOf(chat.owner) === channel)
 
   app.onError((failure, context) => {

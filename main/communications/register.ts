@@ -26,7 +26,6 @@ export interface CommunicationServices extends Pick<SessionParts, 'broker' | 'bu
   liveWindow: LiveWindow
 }
 
-const NOT_SIGNED_IN = 'Sign in to use Vyn AI.'
 const LONGEST_FILE_NAME = 180
 
 /** A name that every system takes for one file, and shows. */
@@ -41,7 +40,7 @@ class Communications {
 
   async history({ kind, target, assistantRole, cursor }: CommunicationHistoryQuery): Promise<CommunicationPage> {
     const { access } = this.services
-    const { assertCurrent } = this.guard()
+    const assertCurrent = this.guard()
     const filters = {
       ...compact({ assistant_role: assistantRole, cursor }),
       ...(target && (await this.recordFilters(target))),
@@ -61,28 +60,28 @@ class Communications {
   }
 
   /** The check fails once another user is signed in, or the same one with other rights. */
-  guard(): { session: DesktopSession; assertCurrent: () => void } {
+  guard(): () => void {
     const { broker } = this.services
     const { generation } = broker
-    const session = this.session()
-    const scope = documentOutputScope(session)
-    const assertCurrent = () => {
+    const scope = documentOutputScope(this.session())
+    return () => {
       const { active } = broker
       if (!active || broker.generation !== generation || documentOutputScope(active) !== scope)
         fail('Your session changed while preparing this communication.')
     }
-    return { session, assertCurrent }
   }
 
   /** Saves the e-mail in the Outbox with the PDF that the user has previewed. */
   async draft(request: DocumentEmailDraftRequest, from: Sender): Promise<CommunicationRecord> {
     const { access, api, broker, outputs } = this.services
     const { doctype, name, previewId, accountKey, idempotencyKey } = request
-    const session = (await broker.upToDateSession()) ?? fail(NOT_SIGNED_IN)
+    const assertSameUser = this.guard()
+    await broker.upToDateSession()
+    assertSameUser()
+    const session = this.session()
     assertInvoiceOutputWorkspace(session, doctype, name)
     if (session.backend !== 'erpnext') return fail('This PDF does not have a native attachment receipt.')
     return outputs.exclusively(from, async view => {
-      const { assertCurrent: assertSameUser } = this.guard()
       const assertCurrent = () => {
         assertSameUser()
         outputs.currentOutputSession(session, doctype, name)
@@ -113,7 +112,7 @@ class Communications {
   async save(messageId: string, attachmentId: string, from: Sender): Promise<boolean> {
     const { access, dialogs, liveWindow, outputs } = this.services
     return outputs.exclusively(from, async view => {
-      const { assertCurrent: assertSameUser } = this.guard()
+      const assertSameUser = this.guard()
       const assertCurrent = () => {
         assertSameUser()
         view.assertCurrent()
@@ -153,7 +152,7 @@ class Communications {
   }
 
   private session(): DesktopSession {
-    return this.services.broker.active ?? fail(NOT_SIGNED_IN)
+    return this.services.broker.active ?? fail('Sign in to use Vyn AI.')
   }
 }
 
@@ -162,12 +161,10 @@ export const registerCommunications = (requests: Requests, services: Communicati
   const { vynAi } = services.access
   requests.handle('communicationHistory', readHistoryQuery, query => communications.history(query))
   requests.handle('communicationAccounts', readNothing, () =>
-    communications.asking(communications.guard().assertCurrent, session => vynAi.communicationAccounts(session)),
+    communications.asking(communications.guard(), session => vynAi.communicationAccounts(session)),
   )
   requests.handle('communicationAccountsWithStatus', readNothing, () =>
-    communications.asking(communications.guard().assertCurrent, session =>
-      vynAi.communicationAccountsWithStatus(session),
-    ),
+    communications.asking(communications.guard(), session => vynAi.communicationAccountsWithStatus(session)),
   )
   requests.handle('draftDocumentEmail', readDraft, (request, from) => communications.draft(request, from))
   requests.handle('downloadOutboxAttachment', readOutboxAttachment, ({ messageId, attachmentId }, from) =>

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { messageOf } from './failure-message.ts'
 
 /**
@@ -17,21 +17,24 @@ export const useOneRun = (fallback: string, onBusyChange?: (busy: boolean) => vo
     }
   }, [])
 
-  const run = async (work: () => Promise<void>): Promise<void> => {
-    if (started.current) return
-    started.current = true
-    onBusyChange?.(true)
-    setRunning(true)
-    setFailure('')
-    try {
-      await work()
-    } catch (reason) {
-      setFailure(messageOf(reason, fallback))
-    } finally {
-      started.current = false
-      onBusyChange?.(false)
-      setRunning(false)
-    }
-  }
+  const run = useCallback(
+    async (work: () => Promise<void>): Promise<void> => {
+      if (started.current) return
+      started.current = true
+      onBusyChange?.(true)
+      setRunning(true)
+      setFailure('')
+      try {
+        await work()
+      } catch (reason) {
+        setFailure(messageOf(reason, fallback))
+      } finally {
+        started.current = false
+        onBusyChange?.(false)
+        setRunning(false)
+      }
+    },
+    [fallback, onBusyChange],
+  )
   return { running, failure, forget: () => setFailure(''), run, isShown: () => shown.current }
 }

@@ -119,7 +119,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
             {saving.failure}
           </Notice>
         )}
-        {isNew && options?.canCreate === false && (
+        {isNew && options && options.canCreate !== true && (
           <Notice tone="danger">You do not have permission to create Expense Claim drafts for this company.</Notice>
         )}
         <ReadNotice problem={reading.problem ?? choices.problem} />

@@ -1,7 +1,7 @@
 // What the task board reads and writes. A change of projects or settings makes it stale.
 
 import { useInfiniteQuery, useQueryClient } from '@tanstack/react-query'
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
 import { messageOf, useOneRun } from '../../kit/index.ts'
 import { readBusiness, writeBusiness } from '../../shell/index.ts'
 import { type ProjectTask, projectTaskBoardResponse, taskPageSize } from './project-workspace.ts'
@@ -30,26 +30,29 @@ export const useStatusChange = (project: string, reread: () => Promise<{ isError
   const [changingTask, setChangingTask] = useState('')
   const [problem, setProblem] = useState('')
 
-  const changeStatus = (task: ProjectTask, status: string): void => {
-    if (!mutableBoardStatuses.has(status) || status === task.status || !mayMove(task)) return
-    void run(async () => {
-      setChangingTask(task.id)
-      setProblem('')
-      try {
-        await writeBusiness('set_project_task_status', { project, name: task.id, status, modified: task.modified })
-      } catch (reason) {
-        setProblem(messageOf(reason, 'The task status could not be updated.'))
-      }
-      if ((await reread()).isError) {
-        setProblem(
-          'The task status result could not be confirmed because the board did not refresh. Refresh the board before trying again.',
+  const changeStatus = useCallback(
+    (task: ProjectTask, status: string): void => {
+      if (!mutableBoardStatuses.has(status) || status === task.status || !mayMove(task)) return
+      void run(async () => {
+        setChangingTask(task.id)
+        setProblem('')
+        try {
+          await writeBusiness('set_project_task_status', { project, name: task.id, status, modified: task.modified })
+        } catch (reason) {
+          setProblem(messageOf(reason, 'The task status could not be updated.'))
+        }
+        if ((await reread()).isError) {
+          setProblem(
+            'The task status result could not be confirmed because the board did not refresh. Refresh the board before trying again.',
+          )
+        }
+        await Promise.all(
+          ['module', 'record-detail'].map(area => client.invalidateQueries({ queryKey: [area, 'projects'] })),
         )
-      }
-      await Promise.all(
-        ['module', 'record-detail'].map(area => client.invalidateQueries({ queryKey: [area, 'projects'] })),
-      )
-    })
-  }
+      })
+    },
+    [client, project, reread, run],
+  )
   return { changing: running ? changingTask : null, problem, changeStatus }
 }
 export type StatusChange = ReturnType<typeof useStatusChange>

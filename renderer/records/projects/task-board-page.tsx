@@ -1,5 +1,5 @@
 import { ArrowLeft, ListChecks, LockKeyhole } from 'lucide-react'
-import { useLayoutEffect, useMemo, useRef } from 'react'
+import { type RefObject, useDeferredValue, useLayoutEffect, useMemo, useRef } from 'react'
 import {
   Button,
   ErrorState,
@@ -26,10 +26,15 @@ export const ProjectTaskBoardPage = ({ id }: { id: string }) => {
   const workspace = useProjectWorkspace(id)
   const change = useStatusChange(id, workspace.refetch)
   const reading = useReading(workspace)
-  const pages = workspace.data?.pages
+  // Hundreds of cards are drawn bit by bit, while the page answers.
+  const newest = workspace.data?.pages
+  const now = useMemo(() => ({ pages: newest, changing: change.changing }), [newest, change.changing])
+  const shown = useDeferredValue(now)
+  const { pages, changing } = shown
+  const cards = useFocusOnMovedCard(change.changing, shown === now)
   const board = useMemo(() => boardOf(pages ?? []), [pages])
 
-  if (reading.loading) {
+  if (reading.loading || (newest && !pages)) {
     return (
       <p role="status" className={styles.loading}>
         <Spinner /> Loading task board…
@@ -48,7 +53,15 @@ export const ProjectTaskBoardPage = ({ id }: { id: string }) => {
     <div className={styles.page}>
       <Header project={project} board={board} />
       {board.taskAccess && board.total !== 0 ? (
-        <Board project={project} board={board} change={change} workspace={workspace} reading={reading} />
+        <Board
+          project={project}
+          board={board}
+          changing={changing}
+          change={change}
+          cards={cards}
+          workspace={workspace}
+          reading={reading}
+        />
       ) : (
         <NoTasks isReadable={board.taskAccess} />
       )}
@@ -87,19 +100,23 @@ const NoTasks = ({ isReadable }: { isReadable: boolean }) =>
 const Board = ({
   project,
   board,
-  change: { changing, problem, changeStatus },
+  changing,
+  change: { problem, changeStatus },
+  cards,
   workspace,
   reading,
 }: {
   project: WorkspaceProject
   board: TaskBoard
+  /** The task that is being moved. */
+  changing: string | null
   change: StatusChange
+  cards: RefObject<HTMLDivElement | null>
   workspace: Workspace
   reading: Reading
 }) => {
   const { tasks, assignmentAccess } = board
   const unclassified = tasks.filter(({ status }) => boardStatus(status) === null)
-  const cards = useFocusOnMovedCard(changing)
   const card = (task: ProjectTask) => (
     <TaskCard
       key={task.id}
@@ -113,9 +130,11 @@ const Board = ({
   return (
     <>
       {problem ? (
-        <Notice tone="danger" action={reading.problem && <RetryButton {...reading.problem} />}>
-          {problem}
-        </Notice>
+        <div className={styles.problem}>
+          <Notice tone="danger" action={reading.problem && <RetryButton {...reading.problem} />}>
+            {problem}
+          </Notice>
+        </div>
       ) : (
         <ReadNotice problem={reading.problem} />
       )}
@@ -144,20 +163,22 @@ const Board = ({
   )
 }
 
-/** Whoever moves a task by the keyboard goes on from its card, wherever that is then. */
-const useFocusOnMovedCard = (changing: string | null) => {
+/** Whoever moves a task by the keyboard goes on from its card, wherever that is once the board is `drawn` again. */
+const useFocusOnMovedCard = (changing: string | null, drawn: boolean) => {
   const cards = useRef<HTMLDivElement>(null)
   const moved = useRef<string>(null)
   useLayoutEffect(() => {
+    if (changing !== null) moved.current = changing
     const id = moved.current
-    moved.current = changing
-    if (changing !== null || id === null || document.activeElement !== document.body) return
+    if (changing !== null || id === null || !drawn) return
+    moved.current = null
+    if (document.activeElement !== document.body) return
     const all = [...(cards.current?.querySelectorAll<HTMLElement>('[data-task]') ?? [])]
     const control = all.find(card => card.dataset.task === id)?.querySelector<HTMLElement>('[role="combobox"]')
     control?.focus({ preventScroll: true })
     // The page stays where it is for those who use the mouse.
     if (control?.matches(':focus-visible')) control.scrollIntoView({ block: 'nearest' })
-  }, [changing])
+  }, [changing, drawn])
   return cards
 }
 

@@ -1,0 +1,158 @@
+// Expense claims and projects, against the books of the services.
+
+import type { Page } from 'puppeteer-core'
+import { beforeAll, beforeEach, expect, it } from 'vitest'
+import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
+import type { Services } from '../local-services/index.ts'
+import { type Application, launch, serve, until } from './harness.ts'
+import { button, signedInAs, signIn } from './sign-in-page.ts'
+
+let business: BusinessWithBook
+let services: Services
+beforeAll(async () => {
+  services = await serve({
+    createBusiness: options => {
+      business = createBusiness(options)
+      return business
+    },
+  })
+})
+beforeEach(() => services.switches.reset())
+
+const start = async (workspace?: string): Promise<Application> => {
+  const application = await launch({ services })
+  await signIn(application, { username: 'mara', password: services.password, workspace })
+  await signedInAs(application, 'Mara Lindqvist')
+  return application
+}
+const shows = (page: Page, text: string) => page.locator(`::-p-text(${text})`).wait()
+const go = (page: Page, path: string) => page.evaluate(`location.hash = '${path}'`)
+const isAt = (page: Page, path: string) => until(path, () => page.url().endsWith(`#${path}`))
+const control = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"]):is(input, textarea)`)
+const select = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="combobox"])`)
+const choose = async (page: Page, name: string, option: string) => {
+  await select(page, name).click()
+  await page.locator(`::-p-aria([name="${option}"][role="option"])`).click()
+}
+const pressSave = async (page: Page) => {
+  await page.keyboard.down('Control')
+  await page.keyboard.press('s')
+  await page.keyboard.up('Control')
+}
+
+it('files a claim in a workspace, changes it, and leaves it a draft', async () => {
+  const { page } = await start('acme')
+  const { book } = business
+  await go(page, '/expenses')
+  await button(page, 'New expense').click()
+  await choose(page, 'Expense 1 category', 'Staff meals')
+  await control(page, 'Expense 1 amount').click()
+  await page.keyboard.type('0.05')
+  await button(page, 'Add another expense').click()
+  await control(page, 'Expense 2 amount').fill('12.5')
+  await control(page, 'Expense 2 description').fill('Ferry')
+  await control(page, 'Expense notes').fill('Harbour visit')
+  services.switches.fault({ path: 'orvanta.desktop_api.create_expense_claim', status: 403 })
+  await pressSave(page)
+  await page.locator('main [role=alert]').wait()
+  await button(page, 'Save to drafts').click()
+  const claim = await until('the claim in the books', () => book.expenses.find(one => one.remarks === 'Harbour visit'))
+  expect([claim.draft, claim.lines.map(({ type, amount }) => [type, amount])]).toEqual([
+    true,
+    [
+      ['Staff meals', 5],
+      ['Fuel and transport', 1250],
+    ],
+  ])
+
+  await isAt(page, `/expenses/${claim.key}`)
+  await button(page, 'Edit expense').click()
+  await choose(page, 'Project', book.projects.find(one => one.companyId === claim.companyId)?.name ?? '')
+  await button(page, 'Remove expense 1').click()
+  await pressSave(page)
+  const changed = () => book.expenses.find(one => one.key === claim.key && one.lines.length === 1)
+  const { draft, total, projectId } = await until('the changed claim', changed)
+  expect([draft, total, projectId !== null]).toEqual([true, 1250, true])
+  await isAt(page, `/expenses/${claim.key}`)
+  await button(page, 'Close details').click()
+  await page.locator(`::-p-aria(View expense ${claim.key}) ::-p-text(13)`).wait()
+})
+
+it('moves tasks by mouse and keyboard, each only once the server has moved it', async () => {
+  const { page } = await start('acme')
+  const { book } = business
+  const project = book.projects[0]
+  const [first, second, third] = book.tasks.filter(one => one.projectId === project?.id)
+  if (!project || !first || !second || !third) throw new Error('The books are empty')
+  for (const task of [first, second, third]) services.switches.change('tasks', task.key, { status: 'Open' })
+
+  await go(page, '/projects')
+  await page.locator(`::-p-aria(View project ${project.key})`).click()
+  await button(page, 'View task board').click()
+  const standsIn = (subject: string, label: string) =>
+    until(`${subject} in ${label}`, () =>
+      page
+        .$$eval(
+          'section[aria-label] li',
+          (cards, name) =>
+            cards.find(card => card.querySelector('h4')?.textContent === name)?.closest('section')?.ariaLabel,
+          subject,
+        )
+        .then(found => found === label),
+    )
+  await standsIn(first.subject, 'To Do')
+
+  // Slowly: until then the card stays, and no other can be moved.
+  services.switches.fault({ path: 'orvanta.desktop_api.set_project_task_status', delay: 2000 })
+  await choose(page, `${first.subject} status`, 'In Progress')
+  const during = await page
+    .locator('li ::-p-text(Saving…)')
+    .map(note => [
+      note.closest('section')?.ariaLabel,
+      document.querySelectorAll('li [role=combobox]:not(:disabled)').length,
+    ])
+    .wait()
+  expect(during).toEqual(['To Do', 0])
+  await standsIn(first.subject, 'In Progress')
+  expect(first.status).toBe('Working')
+
+  // By the keyboard, which goes on from the card in its new place.
+  await page.focus(`[data-task="${second.key}"] [role=combobox]`)
+  for (const key of ['Enter', 'ArrowDown', 'ArrowDown', 'Enter'] as const) {
+    await page.keyboard.press(key)
+    if (key === 'Enter' && second.status === 'Open') await page.locator('[role=listbox]').wait()
+  }
+  await standsIn(second.subject, 'Needs Review')
+  await until('the focus on the moved card', () =>
+    page.$eval(`[data-task="${second.key}"] [role=combobox]`, one => one === document.activeElement),
+  )
+
+  // Somebody else was faster, and the board couldn't hear of it.
+  services.switches.setLiveConnections(false)
+  services.switches.change('tasks', third.key, { priority: 'Urgent' })
+  await choose(page, `${third.subject} status`, 'Done')
+  await page.locator('main [role=alert]').wait()
+  expect(third.status).toBe('Open')
+  await choose(page, `${third.subject} status`, 'Done')
+  await standsIn(third.subject, 'Done')
+
+  await shows(page, 'Showing 50 of 64 tasks')
+  await button(page, 'Load more tasks').click()
+  await shows(page, 'Showing 64 of 64 tasks')
+})
+
+it('lists claims and projects of the POS, and writes neither', async () => {
+  const { page } = await start()
+  await go(page, '/expenses')
+  await page.locator('::-p-aria([role="row"][name^="View expense"]), [role=table] button').wait()
+  expect(await page.$$eval('button', all => all.some(one => one.textContent === 'New expense'))).toBe(false)
+  await go(page, '/expenses/new')
+  await isAt(page, '/')
+  await go(page, '/projects')
+  const project = business.book.projects[0]
+  await page.locator(`::-p-aria(View project ${project?.id})`).click()
+  await shows(page, 'Live record')
+  expect(await page.$$eval('button', all => all.some(one => one.textContent === 'View task board'))).toBe(false)
+  await go(page, `/projects/${project?.id}/tasks`)
+  await isAt(page, '/')
+})

@@ -1,0 +1,173 @@
+// A conversation by voice. The assistant speaks, with a voice of the speech models, and answers from the business's
+// figures; what it can't do is understand speech. So each thing that the person says counts as the next question of a
+// short list, and stands in the transcript as what was said. Tests name other ones:
+//
+//   switches.setAssistant({ hears: ['Who owes us money?'] })
+
+import { performance } from 'node:perf_hooks'
+import type { Assistant } from './index.ts'
+import type { Chat, Execution } from './records.ts'
+import { sentencesOf } from './spoken.ts'
+import type { VoiceCaller, VoiceSession } from './voice-line.ts'
+
+/** Says a text with a voice: 16 bits a sample at 24,000 a second, the low byte first. */
+export interface Voices {
+  say(voice: string, text: string): Promise<Uint8Array>
+}
+
+export const spokenQuestions = [
+  'How are our sales this month?',
+  'Who owes us money?',
+  'Which stock runs low?',
+  'What profit did we make last month?',
+  'What is our cash position?',
+] as const
+
+const BYTES_A_SECOND = 48_000
+/** As loud as this is a voice; the room is quieter. */
+const LOUD = 0.02
+/** A knock is shorter. */
+const SHORTEST_PHRASE_MS = 120
+/** A pause within a phrase is shorter. */
+const END_OF_PHRASE_MS = 600
+
+const loudnessOf = (pcm: Uint8Array): number => {
+  const samples = new DataView(pcm.buffer, pcm.byteOffset, pcm.length)
+  let sum = 0
+  for (let at = 0; at < pcm.length; at += 2) sum += (samples.getInt16(at, true) / 32_768) ** 2
+  return Math.sqrt(sum / (pcm.length / 2))
+}
+
+export interface LiveVoiceOptions {
+  sessionId: string
+  chat: Chat
+  voice: string
+  wantsAvatar: boolean
+}
+
+export class LiveVoice implements VoiceSession {
+  private loudMs = 0
+  private quietMs = 0
+  private lastLoudAt = 0
+  /** The question that is worked on. */
+  private question: Execution | null = null
+  /** What is being said; null while the assistant listens. */
+  private item: string | null = null
+  private items = 0
+  private silence: NodeJS.Timeout | undefined
+
+  constructor(
+    private readonly caller: VoiceCaller,
+    private readonly assistant: Assistant,
+    private readonly options: LiveVoiceOptions,
+  ) {
+    caller.send({ type: 'session.ready', session_id: options.sessionId })
+    if (options.wantsAvatar) caller.send({ type: 'avatar.unavailable' })
+    // The first answer doesn't wait for the voice to be loaded.
+    assistant.voices.say(options.voice, 'Hello.').catch(this.speechless)
+  }
+
+  frame({ type, sequence }: Record<string, unknown>): void {
+    switch (type) {
+      case 'telemetry.ping':
+        this.caller.send({ type: 'telemetry.pong', sequence })
+        return
+      case 'response.interrupt':
+        if (this.question) this.assistant.turns.stop(this.options.chat)
+        this.listen()
+        return
+      case 'playback.interrupted':
+        this.listen()
+        return
+      case 'session.stop':
+        this.caller.close()
+    }
+  }
+
+  /** Listens for the end of a phrase, except while it speaks itself. */
+  audio(pcm: Uint8Array): void {
+    if (this.item !== null || this.question) return
+    const length = (pcm.length / BYTES_A_SECOND) * 1000
+    if (loudnessOf(pcm) >= LOUD) {
+      this.loudMs += length
+      this.quietMs = 0
+      this.lastLoudAt = performance.now()
+      return
+    }
+    this.quietMs += length
+    if (this.quietMs < END_OF_PHRASE_MS) return
+    if (this.loudMs >= SHORTEST_PHRASE_MS) this.take()
+    this.loudMs = 0
+  }
+
+  end(): void {
+    clearTimeout(this.silence)
+    this.item = null
+    this.question = null
+  }
+
+  private readonly speechless = (failure: unknown): void => {
+    console.error('The assistant has no voice', failure)
+    this.caller.send({ type: 'session.error', code: 'unavailable' })
+  }
+
+  private listen(): void {
+    this.end()
+    this.loudMs = 0
+    this.quietMs = 0
+    this.caller.send({ type: 'session.state', state: 'listening' })
+  }
+
+  private take(): void {
+    const { assistant, caller } = this
+    const { chat } = this.options
+    const { chats, conditions, turns } = assistant
+    const said = chat.messages.filter(({ role }) => role === 'owner').length
+    const text = conditions.hears.shift() ?? spokenQuestions[said % spokenQuestions.length] ?? ''
+    if (said === 0) chat.title = text
+    caller.send({ type: 'transcript.final', role: 'user', item_id: `said-${++this.items}`, text })
+    caller.send({ type: 'session.state', state: 'thinking' })
+
+    const heardAt = performance.now()
+    const end_of_turn_ms = heardAt - this.lastLoudAt
+    // A conversation only reads.
+    const question = chats.enqueue(chats.say(chat, 'owner', text, { mode: 'read-only' }))
+    this.question = question
+    question.aloud = answer => {
+      if (this.question !== question) return
+      this.question = null
+      if (answer === null) {
+        this.listen()
+        return
+      }
+      const tool_ms = performance.now() - heardAt
+      const tool_calls = question.activities.length
+      caller.send({ type: 'performance', metrics: { end_of_turn_ms, tool_ms, tool_calls } })
+      this.say(sentencesOf(answer)).catch(this.speechless)
+    }
+    turns.begin(chat, question)
+  }
+
+  private async say(sentences: readonly string[]): Promise<void> {
+    const { caller } = this
+    const item_id = `answer-${++this.items}`
+    this.item = item_id
+    const text = { role: 'assistant', item_id }
+    let endsAt = 0
+    for (const sentence of sentences) {
+      const speech = await this.assistant.voices.say(this.options.voice, sentence)
+      if (this.item !== item_id) return
+      if (endsAt === 0) {
+        endsAt = performance.now()
+        caller.send({ type: 'session.state', state: 'speaking' })
+        caller.send({ type: 'playback.start', item_id, audio_source: 'pcm' })
+      }
+      endsAt += (speech.length / BYTES_A_SECOND) * 1000
+      for (let at = 0; at < speech.length; at += BYTES_A_SECOND) caller.send(speech.subarray(at, at + BYTES_A_SECOND))
+      caller.send({ type: 'transcript.delta', ...text, text: `${sentence} ` })
+    }
+    caller.send({ type: 'transcript.final', ...text, text: sentences.join(' ') })
+    caller.send({ type: 'playback.done', item_id })
+    this.silence = setTimeout(() => this.listen(), endsAt - performance.now()).unref()
+  }
+}
