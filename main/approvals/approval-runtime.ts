@@ -452,7 +452,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
     stopPolling = clock.after(LOCK_POLL_MS, () => {
       if (!unlocked()) {
         automatic.invalidate()
-        if (audio.current?.kind === 'approval' || coordinator.current()?.mode === 'manual') coordinator.invalidate()
+        if (audio.current?.kind === 'approval' || coordinator.mode === 'manual') coordinator.invalidate()
       }
       poll()
     })

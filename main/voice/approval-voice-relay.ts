@@ -207,6 +207,7 @@ export class ApprovalVoiceRelay<Context = unknown> {
       const close = () => {
         if (this.connection === connection) this.close()
       }
+      const begin = whileCurrent((spent: string) => this.transmit(connection, { type: 'session.start', ticket: spent }))
       const connection: Connection = {
         ...owner,
         ready: false,
@@ -216,7 +217,11 @@ export class ApprovalVoiceRelay<Context = unknown> {
         refused,
         stopTimer: clock.after(VOICE_CONNECT_LIMIT_MS, close),
         socket: openSocket(url, {
-          opened: whileCurrent(() => this.transmit(connection, { type: 'session.start', ticket })),
+          opened() {
+            const spent = ticket
+            ticket = ''
+            begin(spent)
+          },
           audio: whileCurrent(pcm => this.expect(this.hear(connection, pcm))),
           frame: whileCurrent(frame => this.expect(isRecord(frame) && this.receive(connection, frame))),
           failed: close,

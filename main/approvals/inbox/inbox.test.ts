@@ -117,6 +117,11 @@ it('keeps the settings for the account that saved last', async () => {
   await expect(inbox.configure({ enabled: true })).rejects.toThrow('Sign in to an Enterprise account')
 })
 
+it('holds nobody up while the site is slow', async () => {
+  const { inbox } = await openInbox({ source: { open: () => new Promise(() => undefined) } })
+  expect(inbox.status()).toMatchObject({ loading: true, items: [] })
+})
+
 it('takes a "no" at once, whatever is still being written', async () => {
   const { inbox } = await openInbox()
   const on = inbox.configure({ automaticSpokenPrompts: true })
