@@ -4,11 +4,13 @@ import { useAppStore } from '../../shell/index.ts'
 import { PersonaControl } from '../choices/persona-control.tsx'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
 import { useLibraryState } from '../library/use-library.ts'
+import { MemoriesControl } from '../memories/memories-control.tsx'
 import { VoiceControl } from '../reading/voice-control.tsx'
 import type { Tasks } from '../tasks/tasks-place.ts'
 import { TasksToggle } from '../tasks/tasks-toggle.tsx'
 import { useBusinessName } from './account-words.ts'
 import styles from './chat-header.module.css'
+import { AutomationsLink, ConnectionsLink } from './header-links.tsx'
 import type { Rail } from './rail-place.ts'
 import { TurnStatus } from './turn-status.tsx'
 
@@ -58,8 +60,11 @@ export const ChatHeader = ({ rail: { open, toggle, flip }, tasks }: { rail: Rail
       <Heading />
       <TurnStatus onOpenTasks={tasks.show} />
       <StopButton />
+      <ConnectionsLink />
       <PersonaControl />
       <VoiceControl />
+      <MemoriesControl />
+      <AutomationsLink />
       <TasksToggle tasks={tasks} />
     </header>
   )
