@@ -5,9 +5,11 @@ import { effectivePermissionMode } from './choices/permission-modes.ts'
 import { Composer } from './composer/composer.tsx'
 import { ConversationContext, useOwnConversation, useRunningConversation } from './engine/index.ts'
 import { LibraryContext, useOwnLibrary } from './library/use-library.ts'
-import { ChatHeader } from './page/chat-header.tsx'
+import { ChatHeader, RailToggle } from './page/chat-header.tsx'
 import { type PageDialog, PageDialogs } from './page/page-dialogs.tsx'
 import { useRail } from './page/rail-place.ts'
+import { VynAiProjectPage } from './project/project-page.tsx'
+import { useProjectPage } from './project/use-project-page.ts'
 import { VynAiRail } from './rail/rail.tsx'
 import { useOwnVoice, VoiceContext } from './reading/use-page-voice.ts'
 import { VynAiTasksPanel } from './tasks/tasks-panel.tsx'
@@ -35,17 +37,30 @@ export const VynAiPage = ({
   const rail = useRail()
   const tasks = useTasks()
   const [dialog, setDialog] = useState<PageDialog | null>(null)
+  const project = useProjectPage(conversation, library)
+
+  const focusComposer = () => {
+    if (field.current) field.current.focus()
+    // A project stands in its place: it takes the focus as soon as it is there.
+    else conversation.change({ pendingCaret: conversation.get().draft.length })
+  }
+  const openProject = (projectId: number) => {
+    conversation.change({ projectPageId: projectId, error: '' })
+    library.expandProject(projectId)
+    void library.loadProjectFiles(projectId)
+    rail.uncover()
+  }
 
   useRunningConversation(conversation, {
     chatId: initialChatId,
     onChatSelected,
     showEnd: end.showEnd,
-    focusComposer: () => field.current?.focus(),
+    focusComposer,
     permissionMode: () => effectivePermissionMode(conversation.get()),
     onConversationChosen: () => {
       const isNew = conversation.get().chatId === null
       // What had the focus may be gone, and in a new chat the first thing to do is to write.
-      if (rail.uncover() || isNew) field.current?.focus()
+      if (rail.uncover() || isNew) focusComposer()
     },
     onJobStarted: tasks.tellStarted,
     isProject: projectId => library.get().projects.some(({ id }) => id === projectId),
@@ -63,6 +78,7 @@ export const VynAiPage = ({
             open={rail.open}
             onClose={rail.close}
             onNewProject={() => setDialog({ kind: 'new-project' })}
+            onOpenProject={openProject}
             onDeleteChat={chat => setDialog({ kind: 'delete-chat', chat })}
           />
           {rail.open && (
@@ -74,13 +90,21 @@ export const VynAiPage = ({
               onClick={rail.close}
             />
           )}
-          <section aria-label="Conversation" className={styles.column}>
-            <VoiceContext value={pageVoice}>
-              <ChatHeader rail={rail} tasks={tasks} />
-              <Transcript end={end} onOpenTasks={tasks.show} />
-            </VoiceContext>
-            <Composer field={field} />
-          </section>
+          {project ? (
+            <VynAiProjectPage
+              project={project}
+              historyToggle={<RailToggle rail={rail} />}
+              onDelete={() => setDialog({ kind: 'delete-project', project })}
+            />
+          ) : (
+            <section aria-label="Conversation" className={styles.column}>
+              <VoiceContext value={pageVoice}>
+                <ChatHeader rail={rail} tasks={tasks} onOpenProject={openProject} />
+                <Transcript end={end} onOpenTasks={tasks.show} />
+              </VoiceContext>
+              <Composer field={field} />
+            </section>
+          )}
           {tasks.open && (
             <button
               type="button"
@@ -92,7 +116,7 @@ export const VynAiPage = ({
           )}
           <VynAiTasksPanel tasks={tasks} />
         </div>
-        <PageDialogs dialog={dialog} onClose={() => setDialog(null)} />
+        <PageDialogs dialog={dialog} onClose={() => setDialog(null)} onOpenProject={openProject} />
       </LibraryContext>
     </ConversationContext>
   )

@@ -85,6 +85,8 @@ export interface PageState {
   pendingCaret: number | null
   pendingAttachments: readonly VynAiAttachment[]
   uploadingAttachment: boolean
+  /** A project gets a file. */
+  addingProjectFile: boolean
   references: readonly VynAiReference[]
   /** Stands in place of the turn's guidance; empty when there is none. */
   composerHint: string
@@ -133,6 +135,7 @@ export const emptyConversation = (now: number): ConversationState => ({
   pendingCaret: null,
   pendingAttachments: [],
   uploadingAttachment: false,
+  addingProjectFile: false,
   references: [],
   composerHint: '',
   projectPageId: null,

@@ -16,6 +16,9 @@ export class Projects {
       failure => ({ projectsError: messageOf(failure, 'Projects are unavailable right now.') }),
     )
     this.store.set({ ...read, projectsLoading: false })
+    const { projectPageId } = this.store.live.get()
+    const isGone = projectPageId !== null && !this.store.get().projects.some(({ id }) => id === projectPageId)
+    if (isGone && this.store.isShown) this.store.live.change({ projectPageId: null })
   }
 
   async create(input: VynAiProjectInput): Promise<VynAiProject> {

@@ -22,42 +22,58 @@ const useOpenChat = () => {
   return { isNew: chatId === null, chat: live ?? archived }
 }
 
-const Heading = () => {
+const Heading = ({ onOpenProject }: { onOpenProject: (projectId: number) => void }) => {
   const { isNew, chat } = useOpenChat()
   const draftProjectId = useConversationState(state => state.draftProjectId)
   const projectId = isNew ? draftProjectId : chat?.project_id
-  const project = useLibraryState(({ projects }) => projects.find(({ id }) => id === projectId)?.name)
+  const project = useLibraryState(({ projects }) => projects.find(({ id }) => id === projectId))
   const business = useBusinessName()
   const permissions = useAppStore(({ session }) => session?.permissions.length ?? 0)
   const title = isNew ? 'New conversation' : chat?.title || 'Vyn AI conversation'
   return (
     <div className={styles.heading} onPointerOver={tellCutText}>
-      <h1>
+      <div>
         {project && (
-          <>
-            <span>{project}</span>
+          <nav aria-label="Breadcrumb">
+            <button type="button" title={`Open project ${project.name}`} onClick={() => onOpenProject(project.id)}>
+              {project.name}
+            </button>
             <ChevronRight size={14} />
-          </>
+          </nav>
         )}
-        <strong>{title}</strong>
-      </h1>
+        <h1>
+          <strong>{title}</strong>
+        </h1>
+      </div>
       <small>{`${business} · ${permissions} permission${permissions === 1 ? '' : 's'} in scope`}</small>
     </div>
   )
 }
 
+export const RailToggle = ({ rail: { open, toggle, flip } }: { rail: Rail }) => (
+  <IconButton
+    ref={toggle}
+    label={open ? 'Hide chat history' : 'Show chat history'}
+    icon={PanelLeft}
+    aria-expanded={open}
+    onClick={flip}
+  />
+)
+
 /** Which conversation this is, how its turn stands, and what else the assistant offers. */
-export const ChatHeader = ({ rail: { open, toggle, flip }, tasks }: { rail: Rail; tasks: Tasks }) => {
+export const ChatHeader = ({
+  rail,
+  tasks,
+  onOpenProject,
+}: {
+  rail: Rail
+  tasks: Tasks
+  onOpenProject: (projectId: number) => void
+}) => {
   return (
     <header className={styles.header}>
-      <IconButton
-        ref={toggle}
-        label={open ? 'Hide chat history' : 'Show chat history'}
-        icon={PanelLeft}
-        aria-expanded={open}
-        onClick={flip}
-      />
-      <Heading />
+      <RailToggle rail={rail} />
+      <Heading onOpenProject={onOpenProject} />
       <TurnStatus onOpenTasks={tasks.show} />
       <StopButton />
       <ConnectionsLink />

@@ -1,0 +1,138 @@
+import { Check, CircleAlert } from 'lucide-react'
+import { type FocusEvent, type FormEvent, useEffect, useRef, useState } from 'react'
+import {
+  MAX_PROJECT_DESCRIPTION_LENGTH,
+  MAX_PROJECT_INSTRUCTIONS_LENGTH,
+  MAX_PROJECT_NAME_LENGTH,
+  type VynAiProject,
+} from '../../../shared/assistant/index.ts'
+import { Button, Spinner, TextArea, TextField, useOneRun } from '../../kit/index.ts'
+import { useVynAiLibrary } from '../library/use-library.ts'
+import styles from './project-page.module.css'
+
+type Texts = Pick<VynAiProject, 'name' | 'description' | 'instructions'>
+type TextKey = keyof Texts
+
+const SAVED_FOR = 2_000
+
+/** True for a while after each success. */
+const useSaved = () => {
+  const [saved, setSaved] = useState(0)
+  useEffect(() => {
+    if (saved === 0) return
+    const timer = setTimeout(() => setSaved(0), SAVED_FOR)
+    return () => clearTimeout(timer)
+  }, [saved])
+  return { saved: saved > 0, tellSaved: () => setSaved(count => count + 1) }
+}
+
+/** Fields are disabled while they are saved: whoever has gone on to the next one finds the focus there again. */
+const useKeptFocus = (saving: boolean) => {
+  const field = useRef<HTMLElement | null>(null)
+  useEffect(() => {
+    if (!saving && document.activeElement === document.body) field.current?.focus()
+  }, [saving])
+  return {
+    onFocus: ({ target }: FocusEvent<HTMLElement>) => {
+      field.current = target
+    },
+    onBlur: () => {
+      if (!saving) field.current = null
+    },
+  }
+}
+
+/** What the user may say about a project. Each field is saved when it is left. */
+export const ProjectForm = ({ project }: { project: VynAiProject }) => {
+  const { updateProject } = useVynAiLibrary()
+  /** Texts that differ from the project's own; the others follow it. */
+  const [edits, setEdits] = useState<Partial<Texts>>({})
+  const { running, failure, run } = useOneRun('The project could not be saved.')
+  const { saved, tellSaved } = useSaved()
+  const focus = useKeptFocus(running)
+
+  const texts: Texts = { ...project, ...edits }
+  const name = texts.name.trim()
+  const isValid = name !== '' && name.length <= MAX_PROJECT_NAME_LENGTH
+  const wanted: Texts = { ...texts, name }
+  const changed = (['name', 'description', 'instructions'] as const).filter(key => wanted[key] !== project[key])
+
+  const write = (key: TextKey, text: string) =>
+    setEdits(({ [key]: _, ...others }) => (text === project[key] ? others : { ...others, [key]: text }))
+
+  const save = (keys: readonly TextKey[]) => {
+    if (keys.length === 0 || (keys.includes('name') && !isValid)) return
+    const patch = Object.fromEntries(keys.map(key => [key, wanted[key]])) as Partial<Texts>
+    void run(async () => {
+      const saving = updateProject(project.id, patch)
+      // The project has it already, and takes it back when it can't be saved.
+      for (const key of keys) if (edits[key] === patch[key]) setEdits(({ [key]: _, ...others }) => others)
+      await saving
+      tellSaved()
+    })
+  }
+  const field = (key: TextKey) => ({
+    disabled: running,
+    value: texts[key],
+    onChange: ({ target }: { target: { value: string } }) => write(key, target.value),
+    onBlur: () => save(changed.filter(one => one === key)),
+  })
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    save(changed)
+  }
+  return (
+    <form aria-label="Project details" className={styles.form} onSubmit={submit} {...focus}>
+      <TextField
+        label="Name"
+        required
+        maxLength={MAX_PROJECT_NAME_LENGTH}
+        autoComplete="off"
+        {...field('name')}
+        error={isValid ? null : `Use 1 to ${MAX_PROJECT_NAME_LENGTH} characters for the name.`}
+      />
+      <TextArea
+        label="Description"
+        rows={2}
+        maxLength={MAX_PROJECT_DESCRIPTION_LENGTH}
+        placeholder="What this project is for"
+        {...field('description')}
+      />
+      <TextArea
+        label={
+          <>
+            Instructions <small>Vyn follows these in every chat in this project</small>
+          </>
+        }
+        rows={6}
+        maxLength={MAX_PROJECT_INSTRUCTIONS_LENGTH}
+        placeholder="How Vyn should approach these chats: what to prioritise, which records matter, how to phrase answers."
+        {...field('instructions')}
+      />
+      <footer>
+        {failure ? (
+          <p role="alert" className={styles.failure}>
+            <CircleAlert />
+            {failure}
+          </p>
+        ) : saved ? (
+          <p role="status" className={styles.saved}>
+            <Check />
+            Saved
+          </p>
+        ) : (
+          <p>Changes save when you leave a field.</p>
+        )}
+        <Button
+          type="submit"
+          variant="primary"
+          disabled={running || changed.length === 0 || !isValid}
+          aria-busy={running}
+        >
+          {running && <Spinner />}
+          {running ? 'Saving…' : 'Save'}
+        </Button>
+      </footer>
+    </form>
+  )
+}
