@@ -1,9 +1,16 @@
 import { useRef, useState } from 'react'
+import type { VynAiDocumentTarget } from '../../shared/assistant/index.ts'
 import { classes } from '../kit/index.ts'
 import styles from './chat-page.module.css'
 import { effectivePermissionMode } from './choices/permission-modes.ts'
 import { Composer } from './composer/composer.tsx'
-import { ConversationContext, useOwnConversation, useRunningConversation } from './engine/index.ts'
+import { VynAiDocumentReview } from './document-work/document-review.tsx'
+import {
+  ConversationContext,
+  useConversationState,
+  useOwnConversation,
+  useRunningConversation,
+} from './engine/index.ts'
 import { LibraryContext, useOwnLibrary } from './library/use-library.ts'
 import { ChatHeader, RailToggle } from './page/chat-header.tsx'
 import { type PageDialog, PageDialogs } from './page/page-dialogs.tsx'
@@ -23,11 +30,16 @@ const nothing = () => undefined
 export const VynAiPage = ({
   initialChatId,
   onChatSelected,
+  documentReview,
+  onCloseDocumentReview,
 }: {
   /** The chat that the page's address names. */
   initialChatId?: number
   /** Null for a new chat. */
   onChatSelected: (chatId: number | null) => void
+  /** Documents that a notification has led to. They are shown in their chat. */
+  documentReview?: VynAiDocumentTarget
+  onCloseDocumentReview: () => void
 }) => {
   const conversation = useOwnConversation()
   const library = useOwnLibrary(conversation)
@@ -102,6 +114,7 @@ export const VynAiPage = ({
                 <ChatHeader rail={rail} tasks={tasks} onOpenProject={openProject} />
                 <Transcript end={end} onOpenTasks={tasks.show} />
               </VoiceContext>
+              <RequestedReview target={documentReview} onClose={onCloseDocumentReview} />
               <Composer field={field} />
             </section>
           )}
@@ -120,4 +133,10 @@ export const VynAiPage = ({
       </LibraryContext>
     </ConversationContext>
   )
+}
+
+const RequestedReview = ({ target, onClose }: { target: VynAiDocumentTarget | undefined; onClose: () => void }) => {
+  const isHere = useConversationState(({ chatId }) => chatId !== null && chatId === target?.chatId)
+  if (!target || !isHere) return null
+  return <VynAiDocumentReview key={`${target.chatId} ${target.iterationId}`} target={target} onClose={onClose} />
 }

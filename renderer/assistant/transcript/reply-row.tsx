@@ -3,6 +3,7 @@ import { memo } from 'react'
 import type { VynAiActivitySnapshot, VynAiMessage, VynAiQuestion } from '../../../shared/assistant/index.ts'
 import { Badge, classes, Notice } from '../../kit/index.ts'
 import { VynAiActivity } from '../activity/activity.tsx'
+import { MessageDocuments } from '../document-work/message-documents.tsx'
 import { TURN_TEXTS, useConversation, useConversationState, useTurn } from '../engine/index.ts'
 import { statusOfChat } from '../page/open-chat.ts'
 import { tokensLabel } from '../page/page-words.ts'
@@ -147,6 +148,7 @@ export const ReplyRow = memo(({ message, repeatsResult, answers, activity }: Rep
       {isBlocked && failure && showsDetails && <FailureDetails message={message} failure={failure} />}
       {activity && <ReplyActivity snapshot={activity} isBlocked={isBlocked} isSuperseded={Boolean(superseded_at)} />}
       {attachments && <MessageAttachments attachments={attachments} />}
+      <MessageDocuments message={message} />
       {question && <Question question={question} answers={answers} />}
       {needsReview(message) && <p className={styles.review}>{texts.needsReview}</p>}
       <footer className={styles.actions}>

@@ -1,0 +1,54 @@
+import { useQuery } from '@tanstack/react-query'
+import { X } from 'lucide-react'
+import type { VynAiDocumentTarget } from '../../../shared/assistant/index.ts'
+import { desktopBridge } from '../../desktop-bridge.ts'
+import { Button, messageOf, Notice, Spinner, useReading } from '../../kit/index.ts'
+import styles from './document-work.module.css'
+import { VynAiDocumentWorkCard } from './document-work-card.tsx'
+
+const useDocumentWork = ({ chatId, iterationId }: VynAiDocumentTarget) =>
+  useQuery({
+    queryKey: ['vyn-ai-document-work', chatId, iterationId],
+    queryFn: async () => {
+      const service = desktopBridge()?.vynAi
+      if (!service) throw new Error('Vyn AI is unavailable right now.')
+      return service.documentWork({ chatId, iterationId })
+    },
+    staleTime: 0,
+    gcTime: 0,
+    retry: false,
+  })
+
+/** The documents that a notification has led to, between the conversation and the composer. */
+export const VynAiDocumentReview = ({ target, onClose }: { target: VynAiDocumentTarget; onClose: () => void }) => {
+  const read = useDocumentWork(target)
+  const { loading, error, retry } = useReading(read)
+  return (
+    <section aria-label="Requested document review" className={styles.review}>
+      <div>
+        <Button variant="ghost" size="small" icon={X} className={styles.close} onClick={onClose}>
+          Close document review
+        </Button>
+        {error ? (
+          <Notice
+            tone="danger"
+            action={
+              <Button variant="text" onClick={retry}>
+                Retry review
+              </Button>
+            }
+          >
+            {messageOf(error, 'The document request could not be loaded.')}
+          </Notice>
+        ) : loading || !read.data ? (
+          <p role="status" className={styles.loading}>
+            <Spinner />
+            Loading document review…
+          </p>
+        ) : (
+          <VynAiDocumentWorkCard work={read.data} chatId={target.chatId} framed={false} />
+        )}
+      </div>
+    </section>
+  )
+}
