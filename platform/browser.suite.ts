@@ -12,6 +12,8 @@ export interface Surface {
   /** The page opens a window; `clicked`: because the user has clicked somewhere. */
   openWindow(window: AppWindow, url: string, clicked: boolean): Promise<void>
   crash(window: AppWindow): Promise<void>
+  /** The user clicks on the strip at the top of the screen, in its middle. */
+  clickStrip(): Promise<void>
   /** Kills the browser itself. */
   kill(): Promise<void>
   bridgeScript: string
@@ -334,6 +336,35 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
       echo(next)
       await next.load(ADDRESS)
       expect(await surface.run(next, `orvanta.request('a', 'back')`)).toBe('back')
+    })
+
+    it('tells which link was chosen in the strip above all windows, and leaves the focus where it is', async () => {
+      const window = open()
+      await window.load(ADDRESS)
+      window.show()
+      await vi.waitFor(() => expect(window.state.focused).toBe(true))
+      const chosen: string[] = []
+      const strip = surface.browser.windows.strip({
+        title: 'Strip',
+        background: '#1f5f1a',
+        onLink: url => chosen.push(url),
+      })
+      for (const name of ['one', 'two']) {
+        const link = `<a href="orvanta-test:${name}/%2F" style="position: fixed; inset: 0">${name} ä</a>`
+        await strip.show(`<!doctype html><meta charset="utf-8">${link}`, 48)
+        await vi.waitFor(async () => {
+          await surface.clickStrip()
+          expect(chosen.at(-1)).toBe(`orvanta-test:${name}/%2F`)
+        })
+      }
+      expect(window.state.focused).toBe(true)
+      strip.hide()
+      const before = chosen.length
+      await expect(surface.clickStrip()).resolves.toBeUndefined()
+      expect(chosen).toHaveLength(before)
+      strip.close()
+      window.close()
+      await vi.waitFor(() => expect(windowsClosed).toBe(1))
     })
 
     it('shows a document in a window of its own, which goes with its owner', async () => {

@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Notice, Platform, PrintOutcome } from './index.ts'
 
-type System = Pick<Platform, 'life' | 'dialogs' | 'opener' | 'vault' | 'notifications' | 'tray' | 'power'>
+type System = Pick<
+  Platform,
+  'life' | 'dialogs' | 'opener' | 'vault' | 'notifications' | 'tray' | 'power' | 'shortcuts' | 'accessibility'
+>
 
 /** The desktop around the application, as a user and other programs act on it. */
 export interface Surroundings {
@@ -23,6 +26,10 @@ export interface Surroundings {
   }
   lock(locked: boolean): Promise<void>
   sleep(asleep: boolean): Promise<void>
+  /** The user presses Escape, wherever the focus is. */
+  pressEscape(): Promise<void>
+  /** Whether the user's settings ask programs to describe what they show. */
+  accessible(): Promise<boolean>
   ended(): Promise<void>
   /** What the user was told of a failure. */
   failures(): Promise<string[]>
@@ -213,6 +220,31 @@ export const describeSystem = (name: string, create: () => Promise<Surroundings>
       await around.sleep(false)
       await vi.waitFor(() => expect(seen).toHaveLength(5))
       expect(seen.at(-1)).toBe('resume')
+    })
+
+    it('hears the Escape key wherever it is pressed, once for each press, until it is given back', async () => {
+      const { shortcuts } = system
+      const pressed = vi.fn()
+      expect(await shortcuts.register('Escape', pressed)).toBe(true)
+      expect(await shortcuts.register('Escape', vi.fn())).toBe(false)
+      await around.pressEscape()
+      await vi.waitFor(() => expect(pressed).toHaveBeenCalledOnce())
+      await around.pressEscape()
+      await vi.waitFor(() => expect(pressed).toHaveBeenCalledTimes(2))
+      shortcuts.unregister('Escape')
+      await around.pressEscape()
+      expect(await shortcuts.register('Escape', vi.fn())).toBe(true)
+      shortcuts.unregister('Escape')
+      expect(pressed).toHaveBeenCalledTimes(2)
+    })
+
+    it('has programs describe what they show only while that is wanted', async () => {
+      expect(await around.accessible()).toBe(false)
+      await system.accessibility.use(true)
+      await system.accessibility.use(true)
+      expect(await around.accessible()).toBe(true)
+      await system.accessibility.use(false)
+      expect(await around.accessible()).toBe(false)
     })
   })
 }

@@ -46,6 +46,11 @@ describeBrowser('The browser on Linux', async () => {
           const session = await page.createCDPSession()
           session.send('Page.crash').catch(() => undefined)
         },
+        async clickStrip() {
+          await hands.move(800, 24)
+          await hands.button(true)
+          await hands.button(false)
+        },
         kill: async () => killBrowser(facts.userData),
         bridgeScript: join(application.folder, 'bridge.js'),
         brokenBridgeScript: join(application.folder, 'broken.js'),

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { errorText } from '../../shared/failures.ts'
-import type { AppWindow, GlobalShortcuts, Platform } from '../index.ts'
+import type { AppWindow, Platform } from '../index.ts'
 import { createNetwork } from '../network.ts'
 import type { Report } from '../quit-order.ts'
 import { createLinuxBrowser } from './browser/index.ts'
@@ -82,10 +82,8 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
     report,
     quit: () => system.life.quit(),
   })
-  const { life, dialogs, opener, vault, notifications, tray, power } = system
+  const { life, dialogs, opener, vault, notifications, tray, power, shortcuts, accessibility } = system
   const { screens, windows, menu } = browser
-  /** Here a desktop gives its keys to no program; what would need them is offered on other systems only. */
-  const shortcuts: GlobalShortcuts = { register: async () => false, unregister: () => undefined }
   return {
     facts,
     network,
@@ -100,6 +98,7 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
     tray,
     power,
     shortcuts,
+    accessibility,
     updates,
     page: window => browser.page(window),
     close,

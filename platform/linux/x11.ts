@@ -10,6 +10,10 @@ export interface XEvent {
   width: number
   atom: number
   overrideRedirect: boolean | number
+  /** Of a key: its code, and the moment of the press. */
+  keycode: number
+  detail: number
+  time: number
 }
 
 interface XClient {
@@ -22,7 +26,11 @@ interface XClient {
   sync(): Promise<void>
   InternAtom(onlyExisting: boolean, name: string, answer: Answer<number>): void
   ChangeWindowAttributes(window: number, values: { eventMask?: number; overrideRedirect?: 0 | 1 }): void
-  ConfigureWindow(window: number, values: { x?: number; y?: number; width?: number; height?: number }): void
+  ConfigureWindow(
+    window: number,
+    values: { x?: number; y?: number; width?: number; height?: number; stackMode?: 0 },
+  ): void
+  GrabKey(window: number, ownerEvents: 0, modifiers: number, key: number, pointerMode: 1, keyboardMode: 1): void
   AllocID(): number
   CreateWindow(
     window: number,
@@ -39,6 +47,7 @@ interface XClient {
   ): void
   DestroyWindow(window: number): void
   MapWindow(window: number): void
+  ClearArea(window: number, x: number, y: number, width: number, height: number, exposures: 1): void
   UnmapWindow(window: number): void
   ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 8 | 32, data: string | number[]): void
   GetProperty(
@@ -60,6 +69,8 @@ interface XClient {
     planes: number,
     answer: Answer<{ data: Uint8Array }>,
   ): void
+  QueryTree(window: number, answer: Answer<{ root: number; parent: number; children: number[] }>): void
+  GetSelectionOwner(selection: number, answer: Answer<number>): void
   GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void
   GetGeometry(window: number, answer: Answer<{ width: number; height: number }>): void
   TranslateCoordinates(
@@ -143,11 +154,22 @@ export class X11 {
     return () => this.client.removeListener('event', listener)
   }
 
-  async property(window: number, name: string): Promise<number[]> {
-    const { data } = await answered<{ data: Buffer }>(answer =>
-      this.client.GetProperty(0, window, this.atom(name), 0, 0, 64, answer),
-    )
+  async property(window: number, name: string, most = 64): Promise<number[]> {
+    const data = await this.bytes(window, name, most)
     return Array.from({ length: data.length >> 2 }, (_, at) => data.readUInt32LE(at * 4))
+  }
+
+  /** The texts of a property, which ends each of them with a zero. */
+  async texts(window: number, name: string): Promise<string[]> {
+    const data = await this.bytes(window, name, 256)
+    return data.toString('utf8').replace(/\0$/, '').split('\0')
+  }
+
+  private async bytes(window: number, name: string, words: number): Promise<Buffer> {
+    const { data } = await answered<{ data: Buffer }>(answer =>
+      this.client.GetProperty(0, window, this.atom(name), 0, 0, words, answer),
+    )
+    return data
   }
 
   position(window: number) {

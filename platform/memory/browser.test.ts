@@ -22,6 +22,7 @@ describeBrowser('The browser in memory', async () => ({
       goTo: (window, url) => browser.page(window).goTo(url),
       openWindow: async (window, url, clicked) => browser.page(window).openWindow(url, clicked),
       crash: async window => browser.page(window).crash('crashed', 1),
+      clickStrip: async () => browser.strip?.choose(/href="([^"]*)"/.exec(browser.strip.html)?.[1] ?? ''),
       kill: async () => browser.die('SIGKILL'),
       bridgeScript: 'bridge.js',
       brokenBridgeScript: 'broken.js',

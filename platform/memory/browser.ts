@@ -42,6 +42,8 @@ export interface MemoryBrowser extends Browser {
   die(reason: string): void
   /** The documents that are shown in windows of their own. */
   readonly pdfs: readonly { title: string; bytes: Uint8Array; window: PdfWindow }[]
+  /** What stands across the top of the screen, and the links in it. */
+  readonly strip: { html: string; height: number; choose(url: string): void } | null
 }
 
 const copy = (value: unknown): unknown => {
@@ -298,6 +300,7 @@ export const createMemoryBrowser = (context: BrowserContext): MemoryBrowser => {
   const menu = new Map<string, MenuAction>()
   const windows = new Set<MemoryWindow>()
   const pdfs: MemoryBrowser['pdfs'][number][] = []
+  let strip: MemoryBrowser['strip'] = null
   let closing = false
 
   const told = () => {
@@ -350,6 +353,18 @@ export const createMemoryBrowser = (context: BrowserContext): MemoryBrowser => {
         owner?.on('closed', () => window.close())
         return window
       },
+      strip({ onLink }) {
+        const hide = () => {
+          strip = null
+        }
+        return {
+          async show(html, height) {
+            strip = { html, height, choose: onLink }
+          },
+          hide,
+          close: hide,
+        }
+      },
     },
     menu: {
       install(items) {
@@ -364,6 +379,9 @@ export const createMemoryBrowser = (context: BrowserContext): MemoryBrowser => {
       for (const window of windows) window.leave(reason)
     },
     pdfs,
+    get strip() {
+      return strip
+    },
     page(window) {
       const own = window as MemoryWindow
       const current = () => {

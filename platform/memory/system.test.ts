@@ -40,6 +40,8 @@ describeSystem('the system in memory', async () => {
     },
     lock: async locked => happen.power(locked ? 'lock' : 'unlock'),
     sleep: async asleep => happen.power(asleep ? 'suspend' : 'resume'),
+    pressEscape: async () => void happen.shortcut('Escape'),
+    accessible: async () => system.accessible,
     ended: () => system.ended,
     failures: async () => system.calls.fail,
     close: async () => undefined,

@@ -41,6 +41,7 @@ export interface MemoryCalls {
   print: { title: string; pdf: Uint8Array; owner?: AppWindow }[]
   openUrl: string[]
   openPath: string[]
+  reveal: string[]
   registerLinks: string[]
   setApplicationId: string[]
   /** Why the application could not go on. */
@@ -56,12 +57,17 @@ export interface ShownNotice extends Notice {
 }
 
 export interface MemorySystem
-  extends Pick<Platform, 'life' | 'dialogs' | 'opener' | 'vault' | 'notifications' | 'tray' | 'power' | 'shortcuts'> {
+  extends Pick<
+    Platform,
+    'life' | 'dialogs' | 'opener' | 'vault' | 'notifications' | 'tray' | 'power' | 'shortcuts' | 'accessibility'
+  > {
   script: MemoryScript
   calls: MemoryCalls
   /** The notifications and the tray icon that are there now. */
   readonly notices: readonly ShownNotice[]
   readonly trayIcon: TrayState | null
+  /** Whether other programs are asked to describe what they show. */
+  readonly accessible: boolean
   /** What happens outside the application. */
   happen: {
     secondStart(args: string[], folder?: string): void
@@ -105,6 +111,7 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
     print: [],
     openUrl: [],
     openPath: [],
+    reveal: [],
     registerLinks: [],
     setApplicationId: [],
     fail: [],
@@ -120,6 +127,7 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
   const shortcuts = new Map<string, () => void>()
   let key = randomBytes(KEY_BYTES)
   let trayIcon: TrayState | null = null
+  let accessible = false
   let about = { name: 'Orvanta', version: facts.version, owner: '' }
 
   let markEnded: () => void = () => undefined
@@ -143,6 +151,14 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
     ended,
     get trayIcon() {
       return trayIcon
+    },
+    get accessible() {
+      return accessible
+    },
+    accessibility: {
+      async use(wanted) {
+        accessible = wanted
+      },
     },
     life: {
       claimSingleInstance: async () => script.firstInstance,
@@ -198,6 +214,9 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
       async path(path) {
         calls.openPath.push(path)
         return script.openPath
+      },
+      async reveal(path) {
+        calls.reveal.push(path)
       },
     },
     vault: {

@@ -36,21 +36,25 @@ export const appKey = (name: string): string =>
     .replace(/\.(exe|app)$/, '')
     .trim()
 
+const fileKey = (path: string): string => appKey(path.split(/[/\\]/).at(-1) ?? '')
+
+/** Here the person is asked. Whoever could act in it would answer for them. */
+export const isOurs = (program: string): boolean => fileKey(program) === 'orvanta'
+
 export const normalizeAllowedApp = (value: unknown): AllowedApp | null => {
   if (!isRecord(value)) return null
   const name = typeof value.name === 'string' ? exactText(value.name.trim(), MAX_NAME) : ''
-  if (appKey(name) === '' || name === ANY_APP.name) return null
+  const executable = exactText(value.executable, MAX_PATH)
+  if (appKey(name) === '' || name === ANY_APP.name || [name, executable].some(isOurs)) return null
   return compact({
     name,
     bundle_id: exactText(value.bundle_id, MAX_PATH) || undefined,
-    executable: exactText(value.executable, MAX_PATH) || undefined,
+    executable: executable || undefined,
   })
 }
 
 export const findAllowedApp = (apps: readonly AllowedApp[], name: string): AllowedApp | null =>
   apps.find(app => appKey(app.name) === appKey(name)) ?? null
-
-const fileKey = (path: string): string => appKey(path.split(/[/\\]/).at(-1) ?? '')
 
 /** Whether an entry of the list means this running program. */
 export const allowsApp = ({ name, bundle_id, executable }: AllowedApp, app: Omit<RunningApp, 'frontmost'>): boolean => {

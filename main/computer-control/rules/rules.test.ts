@@ -38,9 +38,11 @@ describe('programs', () => {
     expect(appKey(one) === appKey(other)).toBe(same)
   })
 
-  it('nobody can allow every program at once', () => {
+  it('nobody can allow every program at once, or the one that asks', () => {
     for (const name of ['*', ' * ', '', ' \u200b', '-', 'a\nb', 'x'.repeat(121)])
       expect(normalizeAllowedApp({ name }), name).toBeNull()
+    for (const app of [{ name: 'ORVANTA' }, { name: 'Editor', executable: 'C:\\x\\Orvanta.exe' }])
+      expect(normalizeAllowedApp(app)).toBeNull()
     expect(normalizeAllowedApp({ name: ' Firefox ', executable: 7, other: 1 })).toEqual({ name: 'Firefox' })
   })
 

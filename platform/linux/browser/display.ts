@@ -1,6 +1,7 @@
 import type { Size, Stop, WindowState } from '../../index.ts'
 import type { Edge } from '../page-protocol.ts'
 import { X11, type XEvent } from '../x11.ts'
+import { workArea } from './work-area.ts'
 
 // What the display server and the window manager know of our windows, and what only they can do with them.
 
@@ -21,6 +22,8 @@ const atoms = [
   'WM_CHANGE_STATE',
   '_MOTIF_WM_HINTS',
   '_NET_ACTIVE_WINDOW',
+  '_NET_CLIENT_LIST',
+  '_NET_WM_STRUT_PARTIAL',
   '_NET_WM_STATE',
   '_NET_WM_STATE_HIDDEN',
   '_NET_WM_STATE_MAXIMIZED_HORZ',
@@ -179,6 +182,15 @@ export class Display {
     client.CreateWindow(ground, window, 0, 0, width, height, 0, 0, 0, 0, { backgroundPixel: colour })
     client.MapWindow(ground)
     return () => client.DestroyWindow(ground)
+  }
+
+  /** At the top of the display that the pointer is on, above every window. The window manager never learns of it. */
+  async showOnTop(window: number, height: number): Promise<void> {
+    const { client } = this.x
+    const ABOVE = 0
+    const { x, y, width } = await workArea(this.x)
+    client.ConfigureWindow(window, { x, y, width, height, stackMode: ABOVE })
+    client.MapWindow(window)
   }
 
   focus(window: number): void {

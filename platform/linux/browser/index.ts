@@ -7,6 +7,7 @@ import { MessageFiles } from './message-files.ts'
 import { openPdf } from './pdf-window.ts'
 import { findPage } from './puppeteer.ts'
 import { InterceptedScreens } from './screens.ts'
+import { TopStrip } from './strip.ts'
 import { ChromiumWindow } from './window.ts'
 
 export interface LinuxBrowserContext extends BrowserContext {
@@ -79,6 +80,7 @@ export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser =
       else owner?.on('closed', () => window.close())
       return window
     },
+    strip: options => new TopStrip(host, options),
   }
 
   return {

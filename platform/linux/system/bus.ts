@@ -71,9 +71,9 @@ export class Bus {
     return answer?.body ?? []
   }
 
-  async property(of: BusObject, name: string): Promise<unknown> {
+  async property(of: BusObject, name: string, timeout = ANSWERING): Promise<unknown> {
     const properties = { ...of, interface: 'org.freedesktop.DBus.Properties' }
-    const [value] = await this.call(properties, 'Get', 'ss', [of.interface, name])
+    const [value] = await this.call(properties, 'Get', 'ss', [of.interface, name], timeout)
     return (value as { value?: unknown } | undefined)?.value
   }
 

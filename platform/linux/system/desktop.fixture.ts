@@ -195,6 +195,11 @@ export const startDesktop = async () => {
         await bus.call(menu(), 'Event', 'isvu', [choice?.id, 'clicked', new Variant('s', ''), 0])
       },
     },
+    accessible: async () =>
+      (await bus.property(
+        { name: 'org.a11y.Bus', path: '/org/a11y/bus', interface: 'org.a11y.Status' },
+        'IsEnabled',
+      )) === true,
     async lockKeyring() {
       const [keyring] = await bus.call(KEYRING, 'ReadAlias', 's', ['default'])
       await bus.call(KEYRING, 'Lock', 'ao', [[keyring]])

@@ -1,9 +1,21 @@
 import { join, resolve } from 'node:path'
 import type { NativeWindow } from '../../browser.ts'
-import type { Dialogs, Facts, Notifications, Opener, Power, Tray, Vault } from '../../index.ts'
+import type {
+  Accessibility,
+  Dialogs,
+  Facts,
+  GlobalShortcuts,
+  Notifications,
+  Opener,
+  Power,
+  Tray,
+  Vault,
+} from '../../index.ts'
 import type { Report } from '../../quit-order.ts'
+import { UserAccessibility } from './accessibility.ts'
 import { createBuses } from './bus.ts'
 import { createDialogs } from './dialogs.ts'
+import { EscapeKey } from './escape-key.ts'
 import { userFolder } from './facts.ts'
 import { createIdle } from './idle.ts'
 import { createLife, type LinuxLife } from './life.ts'
@@ -24,6 +36,8 @@ export interface SystemParts {
   notifications: Notifications
   tray: Tray
   power: Power
+  shortcuts: GlobalShortcuts
+  accessibility: Accessibility
 }
 
 export interface SystemOptions {
@@ -52,14 +66,17 @@ export const createLinuxSystem = (options: SystemOptions): LinuxSystem => {
   const programs = new Programs(environment)
   const icon = join(facts.applicationRoot, 'build/icon.png')
   const idle = createIdle(environment)
+  const escapeKey = new EscapeKey(environment.DISPLAY)
   const tray = new PanelTray(buses.session.address, report)
   const parts: SystemParts = {
     dialogs: createDialogs({ bus: buses.session, programs, nativeWindow, temporary: facts.temporary }),
-    opener: createOpener(programs),
+    opener: createOpener(programs, buses.session),
     vault: new KeyringVault(buses.session),
     notifications: new DesktopNotifications(buses.session, icon),
     tray,
     power: new DesktopPower(buses, environment, idle.seconds),
+    shortcuts: escapeKey,
+    accessibility: new UserAccessibility(buses.session, join(facts.userData, 'accessibility-was-off')),
     ...replace,
   }
   const [, script = ''] = process.argv
@@ -81,6 +98,7 @@ export const createLinuxSystem = (options: SystemOptions): LinuxSystem => {
       life.close()
       tray.close()
       idle.close()
+      escapeKey.close()
       programs.close()
       buses.session.close()
       buses.system.close()

@@ -1,7 +1,9 @@
 import { access } from 'node:fs/promises'
-import { resolve } from 'node:path'
+import { dirname, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import type { Opener } from '../../index.ts'
 import { readOpenable } from '../../openable.ts'
+import type { Bus } from './bus.ts'
 import { isMissing, type Programs } from './programs.ts'
 
 /** The opener may run as long as the program that it opened; only a failure comes soon. */
@@ -13,7 +15,13 @@ const failures: Record<number, string> = {
   4: 'The program that opens it failed.',
 }
 
-export const createOpener = (programs: Programs): Opener => {
+const FILE_MANAGER = {
+  name: 'org.freedesktop.FileManager1',
+  path: '/org/freedesktop/FileManager1',
+  interface: 'org.freedesktop.FileManager1',
+}
+
+export const createOpener = (programs: Programs, session: Bus): Opener => {
   const open = async (target: string): Promise<string> => {
     try {
       const code = await programs.launch('xdg-open', [target], PATIENCE)
@@ -36,6 +44,16 @@ export const createOpener = (programs: Programs): Opener => {
         return 'The file does not exist.'
       }
       return open(absolute)
+    },
+    async reveal(path) {
+      const absolute = resolve(path)
+      try {
+        await session.call(FILE_MANAGER, 'ShowItems', 'ass', [[pathToFileURL(absolute).href], ''])
+      } catch {
+        // No file manager offers this, so it opens the folder.
+        const failure = await open(dirname(absolute))
+        if (failure) throw new Error(failure)
+      }
     },
   }
 }

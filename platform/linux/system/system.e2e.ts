@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { PNG } from 'pngjs'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { describeSystem } from '../../system.suite.ts'
+import { createHands } from '../browser/input.fixture.ts'
 import { type Desktop, startDesktop } from './desktop.fixture.ts'
 import { createFacts, createLinuxSystem, type LinuxSystem } from './index.ts'
 import { SingleInstance } from './instance.ts'
@@ -44,7 +45,8 @@ let noticesBefore = 0
 
 describeSystem('the system on a Linux desktop', async () => {
   await desktop.forget()
-  const { system, facts, ended } = create()
+  const { system, facts, ended } = create({ ...desktop.environment, DISPLAY: process.env.DISPLAY })
+  const hands = await createHands()
   const power = system.power as DesktopPower
   let shown: { title: string; body: string }[] = []
   return {
@@ -76,9 +78,12 @@ describeSystem('the system on a Linux desktop', async () => {
       await power.watching
       await desktop.sleep(asleep)
     },
+    pressEscape: () => hands.press('Escape'),
+    accessible: desktop.accessible,
     ended: () => ended,
     failures: async () => (await desktop.notices()).map(({ body }) => body),
     async close() {
+      hands.close()
       noticesBefore += (await desktop.notices()).length
       system.close()
     },
