@@ -19,9 +19,7 @@ export const idempotent = (answers = new Map<string, Answer>()): MiddlewareHandl
     if (!/^[\w.:-]{16,128}$/.test(given))
       throw new PosError(400, 'IDEMPOTENCY_KEY_REQUIRED', 'This request needs an Idempotency-Key.')
 
-    // The parts of an upload are separated by another text each time, so only its address is compared.
-    const upload = context.req.header('content-type')?.startsWith('multipart/') ?? false
-    const body = upload ? new ArrayBuffer(0) : await context.req.raw.clone().arrayBuffer()
+    const body = await context.req.raw.clone().arrayBuffer()
     const request = createHash('sha256').update(`${method} ${path}\n`).update(new Uint8Array(body)).digest('hex')
     const key = `${context.get('account').id} ${given}`
     const earlier = answers.get(key)

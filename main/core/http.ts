@@ -39,7 +39,7 @@ const DEFAULT_MAXIMUM_BYTES = 64 * 1024 * 1024
 const MAXIMUM_REDIRECTS = 5
 
 const isRaw = (body: unknown): body is NonNullable<RequestInit['body']> =>
-  typeof body === 'string' || body instanceof Uint8Array || body instanceof FormData || body instanceof URLSearchParams
+  typeof body === 'string' || [Uint8Array, Blob, FormData, URLSearchParams].some(kind => body instanceof kind)
 
 const readBounded = async (response: Response, maximum: number): Promise<Uint8Array<ArrayBuffer>> => {
   const declared = Number(response.headers.get('content-length') ?? 0)

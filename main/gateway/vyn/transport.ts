@@ -14,7 +14,7 @@ import {
 import { type DesktopSession, PermissionDeniedError, SessionExpiredError, type VynProof } from '../../identity/index.ts'
 import { VynRequestError } from '../errors.ts'
 import { query } from '../query.ts'
-import type { OpenCreations } from './open-creations.ts'
+import type { CreationIds, OpenCreations } from './open-creations.ts'
 import { text } from './readers.ts'
 
 export interface VynServices {
@@ -88,10 +88,24 @@ export class VynTransport {
    * as the same one: a user who repeats it gets one record.
    */
   async create<T>(path: VynBusinessRoute, given: Fields, read: (data: unknown) => T): Promise<T> {
+    return this.createAs(path, given, ({ clientId }) => ({ body: { client_id: clientId, ...given } }), read)
+  }
+
+  /** For a record that isn't sent as JSON. `given` tells all that is sent; `write` makes the same of it each time. */
+  async createAs<T>(
+    path: VynBusinessRoute,
+    given: Fields,
+    write: (ids: CreationIds) => Pick<VynRequest, 'body' | 'timeout'>,
+    read: (data: unknown) => T,
+  ): Promise<T> {
     const input = JSON.stringify([path, given])
-    const { clientId, idempotencyKey } = this.creations.begin(input)
-    const body = { client_id: clientId, ...given }
-    const answer = await this.exchange({ method: 'POST', path, body, idempotencyKey })
+    const ids = this.creations.begin(input)
+    const answer = await this.exchange({
+      method: 'POST',
+      path,
+      idempotencyKey: ids.idempotencyKey,
+      ...write(ids),
+    })
     if (answer && isRefusal(answer, answer.json())) this.creations.settle(input)
     const record = read(this.dataOf(path, answer))
     this.creations.settle(input)

@@ -67,8 +67,7 @@ describe('the documents library', () => {
   it('takes a file with its folder', async () => {
     const { library, sent } = libraryOf(() => ({ data: row }))
     expect(await library.uploadDocument(file)).toEqual({ items: [item], skipped: [] })
-    const form = sent[0]?.body as FormData
-    const parts = [...form.entries()]
+    const parts = [...(await new Response(sent[0]?.body as Blob).formData()).entries()]
     expect(
       parts.map(([name, value]) => [name, value instanceof File ? [value.name, value.type, value.size] : value]),
     ).toEqual([
@@ -77,6 +76,20 @@ describe('the documents library', () => {
       ['folder', 'Shop'],
       ['extract', '0'],
     ])
+  })
+
+  it('sends a file whose fate is unknown again as the same upload, to the last byte', async () => {
+    const answers: (PosAnswer | Error)[] = [new NoAnswerError('timeout'), new NoAnswerError('timeout')]
+    const { library, sent } = libraryOf(() => answers.shift() ?? { data: row })
+    await expect(library.uploadDocument(file)).rejects.toThrow()
+    const other = { ...file, content: new Uint8Array([1, 3]) }
+    for (const next of [other, file, file]) await library.uploadDocument(next).catch(() => null)
+    const uploads = await Promise.all(
+      sent.map(async ({ headers, body }) => `${headers['Idempotency-Key']} ${await (body as Blob).text()}`),
+    )
+    expect(uploads[2]).toBe(uploads[0])
+    // Another content, and what comes after a success, are uploads of their own.
+    expect(new Set(uploads).size).toBe(3)
   })
 
   it('tells which files of an archive were left out', async () => {

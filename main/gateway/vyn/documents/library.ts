@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { type Fields, fields, UUID_PATTERN } from '../../../../shared/checks.ts'
 import { assertFileName, assertFolderPath, isFolderPath } from '../../../../shared/file-names.ts'
 import { FILES_MAX_UPLOAD_BYTES, type WorkspaceFileItem } from '../../../../shared/workspace-files.ts'
@@ -5,10 +6,11 @@ import { PermissionDeniedError } from '../../../identity/index.ts'
 import { MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from '../../downloaded-file.ts'
 import { VynCapabilityError, VynRequestError } from '../../errors.ts'
 import { collect } from '../cursor-chain.ts'
-import type { VynDocumentsApi, VynDocumentUpload, VynDocumentUploadResult } from '../documents-api.ts'
+import type { VynDocumentsApi, VynDocumentUploadResult } from '../documents-api.ts'
 import { firstText, items, numeric, text } from '../readers.ts'
 import type { VynTransport } from '../transport.ts'
 import { succeeded } from './raw-answer.ts'
+import { uploadForm } from './upload-form.ts'
 
 const TRANSFER_TIMEOUT = 180_000
 
@@ -44,13 +46,13 @@ const documentItems = (row: unknown): WorkspaceFileItem[] => {
   ]
 }
 
-const uploadForm = ({ name, mimeType, content, folder, extract }: VynDocumentUpload): FormData => {
-  const form = new FormData()
-  form.append('file', new File([content], name, { type: mimeType }))
-  form.append('kind', 'other')
-  if (folder !== '') form.append('folder', folder)
-  form.append('extract', extract ? '1' : '0')
-  return form
+const readUpload = (data: unknown): VynDocumentUploadResult => {
+  const answer = fields(data)
+  const rows = Array.isArray(answer.documents) ? answer.documents : [answer]
+  const result = { items: rows.flatMap(documentItems), skipped: items(answer.skipped).flatMap(skippedEntries) }
+  if (result.items.length === 0 && result.skipped.length === 0)
+    throw new VynRequestError('Vyn returned an invalid document after the upload.')
+  return result
 }
 
 const skippedEntries = (entry: unknown): VynDocumentUploadResult['skipped'] => {
@@ -97,13 +99,14 @@ export const createVynDocuments = (vyn: VynTransport): VynDocumentsApi => ({
     const size = input.content.byteLength
     if (size === 0 || size > FILES_MAX_UPLOAD_BYTES)
       throw new VynCapabilityError('this upload', 'files must be between 1 byte and 26 MB')
-    const body = uploadForm(input)
-    const answer = fields(await vyn.send('POST', '/documents', { body, timeout: TRANSFER_TIMEOUT }))
-    const rows = Array.isArray(answer.documents) ? answer.documents : [answer]
-    const result = { items: rows.flatMap(documentItems), skipped: items(answer.skipped).flatMap(skippedEntries) }
-    if (result.items.length === 0 && result.skipped.length === 0)
-      throw new VynRequestError('Vyn returned an invalid document after the upload.')
-    return result
+    const { content, folder, extract, ...file } = input
+    const texts = { kind: 'other', ...(folder !== '' && { folder }), extract: extract ? '1' : '0' }
+    return vyn.createAs(
+      '/documents',
+      { ...file, ...texts, content: createHash('sha256').update(content).digest('hex') },
+      ({ idempotencyKey }) => ({ body: uploadForm(input, texts, idempotencyKey), timeout: TRANSFER_TIMEOUT }),
+      readUpload,
+    )
   },
 
   async updateDocument(id, { folder, name }) {
