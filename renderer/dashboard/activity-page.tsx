@@ -1,5 +1,3 @@
-import { useMemo } from 'react'
-import type { DashboardTransaction } from '../../shared/dashboard.ts'
 import {
   Badge,
   cells,
@@ -10,12 +8,11 @@ import {
   PageLoader,
   RecordId,
   statusTone,
-  useReading,
 } from '../kit/index.ts'
 import { RecordListFrame, type RecordTable, StackedCell } from '../record-frame/index.ts'
 import { dashboardNeedsCompany, FilterBar, useAppStore } from '../shell/index.ts'
 import styles from './activity-page.module.css'
-import { useActivity } from './dashboard-queries.ts'
+import { type ActivityEntry, useActivity } from './dashboard-queries.ts'
 import { TransactionIcon } from './rows.tsx'
 import { transactionLabel, transactionRoute } from './transactions.ts'
 
@@ -39,13 +36,7 @@ export const ActivityPage = () => {
   )
 }
 
-interface Entry {
-  /** Ids are told apart only within their kind. */
-  id: string
-  transaction: DashboardTransaction
-}
-
-const table: RecordTable<Entry> = {
+const table: RecordTable<ActivityEntry> = {
   columns: [
     {
       title: 'Transaction',
@@ -87,26 +78,16 @@ const table: RecordTable<Entry> = {
 const Feed = () => {
   const filters = useAppStore(state => state.filters)
   const feed = useActivity(filters)
-  const { data } = feed
-  const reading = useReading(feed)
-  const rows = useMemo(() => {
-    const entries = data?.pages.flatMap(({ records }) =>
-      records.map(transaction => ({ id: `${transaction.type} ${transaction.id}`, transaction })),
-    )
-    // What is posted while the list is read pushes others on to the next page, where they come a second time.
-    return [...new Map(entries?.map(one => [one.id, one])).values()]
-  }, [data])
+  if (feed.error) return <ErrorState message={feed.error.message} retry={feed.retry} />
+  if (feed.loading) return <PageLoader />
 
-  if (reading.error) return <ErrorState message={reading.error.message} retry={reading.retry} />
-  if (reading.loading) return <PageLoader />
-
-  const total = data?.pages[0]?.total ?? 0
+  const { total } = feed
   return (
     <RecordListFrame
       title="Business activity"
       description={`${total} permission-visible transactions`}
       table={table}
-      records={{ ...reading, rows, total, next: feed }}
+      records={feed}
       texts={{
         loading: 'Loading activity…',
         loadingMore: 'Loading more activity…',

@@ -3,13 +3,14 @@
 // A change event makes every key under "dashboard" and "dashboard-activity" stale (the frame's table names both).
 // Saving a sale, purchase, expense, product or contact does the same.
 
-import { useInfiniteQuery, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useRef } from 'react'
 import type { DashboardFilters, DashboardSnapshot, DashboardTransaction } from '../../shared/dashboard.ts'
 import { isRecord } from '../../shared/plain-checks.ts'
 import type { RecordPage } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { type ReadProblem, useReading } from '../kit/index.ts'
+import { useEndlessRecords } from '../record-frame/index.ts'
 import { filterParams, readBusiness, useAppStore, type WorkspaceFilters } from '../shell/index.ts'
 import { canUseOfflineSnapshot } from './offline-rule.ts'
 
@@ -134,17 +135,17 @@ export const useDashboard = (filters: DashboardFilters, account: string | null, 
   }
 }
 
-export const TRANSACTIONS_PER_PAGE = 20
+/** Ids are told apart only within their kind. */
+export interface ActivityEntry {
+  id: string
+  transaction: DashboardTransaction
+}
+
+const entriesOf = ({ records }: RecordPage<DashboardTransaction>): ActivityEntry[] =>
+  records.map(transaction => ({ id: `${transaction.type} ${transaction.id}`, transaction }))
 
 export const useActivity = (filters: WorkspaceFilters) =>
-  useInfiniteQuery({
-    queryKey: ['dashboard-activity', filters],
-    queryFn: ({ pageParam }) =>
-      readBusiness<RecordPage<DashboardTransaction>>('dashboard_activity', {
-        ...filterParams(filters),
-        page: pageParam,
-        page_size: TRANSACTIONS_PER_PAGE,
-      }),
-    initialPageParam: 1,
-    getNextPageParam: ({ page, pageSize, total }) => (page * pageSize < total ? page + 1 : undefined),
-  })
+  useEndlessRecords(
+    { queryKey: ['dashboard-activity', filters], endpoint: 'dashboard_activity', params: filterParams(filters) },
+    entriesOf,
+  )

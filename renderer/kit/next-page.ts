@@ -7,17 +7,20 @@ import { useCallback } from 'react'
 export const useNextPageSentinel = ({
   hasNextPage,
   isFetchingNextPage,
+  isFetching = isFetchingNextPage,
   isFetchNextPageError = false,
   fetchNextPage,
 }: {
   hasNextPage: boolean
   isFetchingNextPage: boolean
+  /** The next page waits while others are read anew: it would end that, and the list would pass for fresh. */
+  isFetching?: boolean
   isFetchNextPageError?: boolean
   fetchNextPage: () => unknown
 }) =>
   useCallback(
     (sentinel: HTMLElement | null) => {
-      if (!sentinel || !hasNextPage || isFetchingNextPage || isFetchNextPageError) return
+      if (!sentinel || !hasNextPage || isFetching || isFetchNextPageError) return
       const observer = new IntersectionObserver(
         entries => {
           if (entries.some(({ isIntersecting }) => isIntersecting)) fetchNextPage()
@@ -28,5 +31,5 @@ export const useNextPageSentinel = ({
       observer.observe(sentinel)
       return () => observer.disconnect()
     },
-    [hasNextPage, isFetchingNextPage, isFetchNextPageError, fetchNextPage],
+    [hasNextPage, isFetching, isFetchNextPageError, fetchNextPage],
   )

@@ -61,7 +61,7 @@ const show = (page: React.ReactNode) => {
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } })
   const draw = (content: React.ReactNode) => <QueryClientProvider client={client}>{content}</QueryClientProvider>
   const { rerender } = render(draw(page))
-  return (content: React.ReactNode) => rerender(draw(content))
+  return Object.assign((content: React.ReactNode) => rerender(draw(content)), { client })
 }
 const rowCount = () => Number(screen.getByRole('table').getAttribute('aria-rowcount')) - 1
 const asked = () => api.mock.calls.map(([{ params }]) => `${params.search ?? ''}${params.page}`)
@@ -88,6 +88,65 @@ it('goes on at its end, keeps what it has when a page fails, and stops at an emp
   expect(rowCount()).toBe(40)
 })
 
+const scrollTo = (row: number) => {
+  const [, body = document.body] = screen.getByRole('table').children
+  vi.spyOn(body, 'getBoundingClientRect').mockReturnValue(new DOMRect(0, -64 * row))
+  fireEvent.scroll(document)
+}
+const loadPages = async (count: number) => {
+  await screen.findByRole('table')
+  for (let page = 2; page <= count; page++) {
+    act(() => void seeEnd())
+    await waitFor(() => expect(rowCount()).toBe(page * 20))
+  }
+}
+
+it('reads anew what is in view after a change, and the rest as it comes into view', async () => {
+  answers(2_000, 20)
+  const { client } = show(<Endless />)
+  await loadPages(15)
+  answers(1_990, 20)
+  await act(() => client.invalidateQueries())
+  expect([asked(), rowCount()]).toEqual([['1'], 300])
+  scrollTo(205)
+  await waitFor(() => expect(asked()).toEqual(['1', '1', '11', '12']))
+  scrollTo(206)
+  scrollTo(0)
+  await screen.findByRole('row', { name: 'Open 1' })
+  expect(asked()).toHaveLength(4)
+})
+
+it.each([12, 18, 28])(
+  'shows what the server has, wherever it is scrolled while records come and go: seed %i',
+  async seed => {
+    let state = seed
+    const random = (below: number) => {
+      state = (state * 48_271) % 2_147_483_647
+      return state % below
+    }
+    const stored = Array.from({ length: 400 }, (_, place) => `${place}`)
+    api.mockReset().mockImplementation(async ({ params: { page } }) => ({
+      records: stored.slice((page - 1) * 20, page * 20).map(record),
+      ...{ total: stored.length, page, pageSize: 20 },
+    }))
+    const { client } = show(<Endless />)
+    await loadPages(15)
+    for (let step = 0; step < 25; step++) {
+      if (random(3) === 0) scrollTo(random(240))
+      for (let count = random(30); count > 0; count--) {
+        if (random(4) > 0) stored.unshift(`${step}-${count}`)
+        else stored.splice(random(stored.length), 1)
+      }
+      await act(() => client.invalidateQueries())
+      await waitFor(() => {
+        const shown = screen.getAllByRole('row', { name: /^Open / }).map(row => row.ariaLabel?.slice(5) ?? '')
+        const from = stored.indexOf(shown[0] ?? '')
+        expect(shown).toEqual(stored.slice(from, from + shown.length))
+      })
+    }
+  },
+)
+
 it('draws only the rows in view, and moves through all of them with the keys', async () => {
   answers(10_000, 10_000)
   show(<Endless />)
@@ -111,6 +170,9 @@ it('turns numbered pages, begins anew with another search, and follows a list th
   await screen.findByRole('row', { name: 'Open 21' })
   redraw(<Numbered search="b" />)
   await screen.findByRole('row', { name: 'Open 1' })
+  redraw(<Numbered search="a" />)
+  await screen.findByText('Page 1 of 3')
+  redraw(<Numbered search="b" />)
   fireEvent.click(next)
   await screen.findByText('Page 2 of 3')
   answers(10, 20)

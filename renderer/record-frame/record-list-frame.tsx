@@ -70,7 +70,7 @@ export interface RecordListFrameProps<Row extends Listed> {
   /** How the table is called, if not by the title. */
   label?: string
   table: RecordTable<Row>
-  records: Records<Row>
+  records: Records<Row, unknown>
   texts: ListTexts
 }
 
@@ -132,7 +132,9 @@ const Body = <Row extends Listed>({ title, label = title, table, records, texts 
             </RecordListHeadCell>
           ))}
         </RecordListHead>
-        <RecordRows rows={rows}>{(row, place) => <ListRow row={row} place={place} table={table} />}</RecordRows>
+        <RecordRows rows={rows} onDraw={records.onDraw}>
+          {(row, place) => <ListRow row={row} place={place} table={table} />}
+        </RecordRows>
       </RecordListTable>
       <End records={records} texts={texts} />
     </>

@@ -45,9 +45,12 @@ const elementsFor = (
  */
 export const RecordRows = <Row extends Listed>({
   rows,
+  onDraw,
   children: draw,
 }: {
   rows: readonly Row[]
+  /** Hears which rows are drawn, the last one excluded. */
+  onDraw?: (first: number, last: number) => void
   children: (row: Row, place: RowPlace) => ReactNode
 }) => {
   const group = useRef<HTMLDivElement>(null)
@@ -89,6 +92,9 @@ export const RecordRows = <Row extends Listed>({
 
   const first = Math.max(0, (step - 1) * STEP)
   const last = Math.min(rows.length, (step + 2) * STEP + Math.ceil(window.innerHeight / ROW_HEIGHT))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only other rows are news
+  useEffect(() => onDraw?.(first, last), [first, last])
+
   const kept = focused === null ? -1 : rows.findIndex(({ id }) => id === focused)
   const drawn = Array.from({ length: Math.max(0, last - first) }, (_, place) => first + place)
   if (kept >= 0 && kept < first) drawn.unshift(kept)

@@ -1,10 +1,10 @@
 // How a list reads its records: page after page while somebody scrolls, or one numbered page at a time.
 
-import { keepPreviousData, useInfiniteQuery, useQuery } from '@tanstack/react-query'
-import { useMemo, useState } from 'react'
+import { type InfiniteData, keepPreviousData, useInfiniteQuery, useQuery } from '@tanstack/react-query'
+import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import type { GetEndpoint } from '../../shared/endpoint-policy.ts'
 import type { RecordPage, RecordSummary } from '../../shared/records.ts'
-import { type Reading, type useNextPageSentinel, useReading } from '../kit/index.ts'
+import { type Reading, type useNextPageSentinel, usePageNumber, useReading } from '../kit/index.ts'
 import { readBusiness } from '../shell/index.ts'
 
 const PAGE_SIZE = 20
@@ -23,7 +23,7 @@ export interface RecordsRequest {
 }
 
 /** What the frame draws, whichever way the records are read. */
-export interface Records<Row extends Listed, Page extends RecordPage<Row> = RecordPage<Row>> extends Reading {
+export interface Records<Row extends Listed, Page = RecordPage<Row>> extends Reading {
   /** Each once, in the server's order. */
   rows: readonly Row[]
   /** All that match; 0 until they have been counted. */
@@ -32,6 +32,8 @@ export interface Records<Row extends Listed, Page extends RecordPage<Row> = Reco
   answer?: Page
   /** Of a list that goes on as it is scrolled: its paged query. */
   next?: Parameters<typeof useNextPageSentinel>[0]
+  /** Hears which rows are drawn, the last one excluded. */
+  onDraw?: (first: number, last: number) => void
   /** Of a list in numbered pages. */
   pages?: { current: number; count: number; turnTo: (page: number) => void }
 }
@@ -39,34 +41,76 @@ export interface Records<Row extends Listed, Page extends RecordPage<Row> = Reco
 const read = <Page>({ endpoint = 'list_records', params, pageSize = PAGE_SIZE }: RecordsRequest, page: number) =>
   readBusiness<Page>(endpoint, { ...params, page, page_size: pageSize })
 
-/** A list that loads its next page when its end comes near. */
-export const useEndlessRecords = <Row extends Listed = RecordSummary, Page extends RecordPage<Row> = RecordPage<Row>>(
+/** A page that was left as it was when the list was read anew. */
+type Kept<Page> = Page & { behind?: true }
+
+/** The rows of all pages, and how many there are up to the end of each page. */
+const merged = <Row extends Listed, Page>(pages: readonly Kept<Page>[], rowsOf: (page: Page) => readonly Row[]) => {
+  // What is entered while the list is read pushes others on to the next page, where they come a second time.
+  const rows = new Map<string, Row>()
+  // A page that was read anew knows better where a record stands than one that was not.
+  const known = new Set(pages.flatMap(page => (page.behind ? [] : rowsOf(page).map(({ id }) => id))))
+  const ends = pages.map(page => {
+    for (const row of rowsOf(page)) if (!page.behind || !known.has(row.id)) rows.set(row.id, row)
+    return rows.size
+  })
+  return { rows: [...rows.values()], ends }
+}
+
+const recordsOf = <Row>({ records }: RecordPage<Row>) => records
+
+/**
+ * A list that loads its next page when its end comes near. When it is read anew, that is its first page, which has the
+ * total, and those in view; each of the others follows when it comes into view. So a change costs the same however far
+ * somebody has scrolled. `rowsOf` is for records that have no id of their own; keep it outside the component.
+ */
+export const useEndlessRecords = <
+  Row extends Listed = RecordSummary,
+  Page extends RecordPage<unknown> = RecordPage<Row>,
+>(
   request: RecordsRequest,
+  rowsOf: (page: Page) => readonly Row[] = recordsOf as (page: RecordPage<unknown>) => Row[],
 ): Records<Row, Page> => {
+  const drawn = useRef({ first: 0, last: 0 })
+  const ends = useRef<readonly number[]>([])
+  const isInView = (page: number) =>
+    (ends.current[page - 1] ?? 0) > drawn.current.first && (ends.current[page - 2] ?? 0) < drawn.current.last
+
   const query = useInfiniteQuery({
     queryKey: request.queryKey,
-    queryFn: ({ pageParam }) => read<Page>(request, pageParam),
+    queryFn: async ({ client, queryKey, pageParam: page }): Promise<Kept<Page>> => {
+      const known = client.getQueryData<InfiniteData<Kept<Page>>>(queryKey)?.pages[page - 1]
+      return known && page > 1 && !isInView(page) ? { ...known, behind: true } : read<Page>(request, page)
+    },
     initialPageParam: 1,
     // An empty page ends the list, whatever the total promises.
     getNextPageParam: ({ page, pageSize, total, records }) =>
       records.length > 0 && page * pageSize < total ? page + 1 : undefined,
   })
-  const { data } = query
-  // What is entered while the list is read pushes others on to the next page, where they come a second time.
-  const rows = useMemo(
-    () => [...new Map(data?.pages.flatMap(({ records }) => records.map(row => [row.id, row] as const))).values()],
-    [data],
-  )
-  return { ...useReading(query), rows, total: data?.pages[0]?.total ?? 0, answer: data?.pages[0], next: query }
+  const { data, error, isFetching, refetch } = query
+  const list = useMemo(() => merged(data?.pages ?? [], rowsOf), [data, rowsOf])
+
+  const catchUp = useEffectEvent(() => {
+    ends.current = list.ends
+    const isBehind = data?.pages.some(({ behind }, index) => behind && isInView(index + 1))
+    if (isBehind && !error && !isFetching) void refetch()
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was scrolled into view during a read comes after it
+  useEffect(() => catchUp(), [data, isFetching])
+  const onDraw = (first: number, last: number) => {
+    drawn.current = { first, last }
+    catchUp()
+  }
+
+  const answer = data?.pages[0]
+  return { ...useReading(query), rows: list.rows, total: answer?.total ?? 0, answer, next: query, onDraw }
 }
 
 /** One page at a time, with its number below the list. Another selection begins at its first page. */
 export const useNumberedRecords = <Row extends Listed = RecordSummary, Page extends RecordPage<Row> = RecordPage<Row>>(
   request: RecordsRequest,
 ): Records<Row, Page> => {
-  const selection = JSON.stringify(request.queryKey)
-  const [chosen, setChosen] = useState({ selection, page: 1 })
-  const current = chosen.selection === selection ? chosen.page : 1
+  const [current, turnTo] = usePageNumber(JSON.stringify(request.queryKey))
   const query = useQuery({
     queryKey: [...request.queryKey, current],
     queryFn: () => read<Page>(request, current),
@@ -76,7 +120,6 @@ export const useNumberedRecords = <Row extends Listed = RecordSummary, Page exte
   const { data, isPlaceholderData } = query
   const total = data?.total ?? 0
   const count = Math.max(1, Math.ceil(total / (data?.pageSize || PAGE_SIZE)))
-  const turnTo = (page: number) => setChosen({ selection, page })
   // The list has become shorter than the page that is shown.
   if (data && !isPlaceholderData && current > count) turnTo(count)
 
