@@ -258,21 +258,31 @@ it('retries what failed, and tells what an extracted archive held besides', asyn
 
 /** An upload of six files whose first three are under way. */
 const startSix = async (session: RendererSession) => {
-  const ends: (() => void)[] = []
-  files.uploadPaths.mockImplementation(
-    () => new Promise(resolve => ends.push(() => resolve({ items: [], skipped: [] }))),
-  )
+  const ends: ((result: FilesUploadResult) => void)[] = []
+  files.uploadPaths.mockImplementation(() => new Promise(resolve => ends.push(resolve)))
   const page = start(session)
   await screen.findByText('This folder is empty')
   files.planUpload.mockResolvedValueOnce(plan([], '1', '2', '3', '4', '5', '6'))
   await dropFiles('x')
   expect(ends).toHaveLength(3)
-  const end = () => {
-    for (const one of ends.splice(0)) one()
+  const end = (skipped: FilesUploadResult['skipped'] = []) => {
+    for (const one of ends.splice(0)) one({ items: [], skipped })
     return settle()
   }
   return { ...page, end }
 }
+
+it('tries again what failed, and leaves alone what was cancelled', async () => {
+  const { end } = await startSix(erpnextSession())
+  press('Cancel remaining')
+  await end([{ path: '1', reason: 'hidden' }])
+  press('Retry failed')
+  await settle()
+  await end()
+  await screen.findByText('6 files · 3 uploaded')
+  expect(files.uploadPaths).toHaveBeenCalledTimes(6)
+  expect(screen.getAllByText('Waiting')).toHaveLength(3)
+})
 
 it('goes on with an upload through a renewal, also when the page is drawn anew for it', async () => {
   const session = erpnextSession()

@@ -74,7 +74,7 @@ const UploadProgress = ({ extract }: { extract: boolean }) => {
       entries={entries}
       running={run !== null}
       onRetry={id => retry([id])}
-      onRetryFailed={() => retry(entries.map(({ id }) => id))}
+      onRetryFailed={() => retry(entries.filter(({ status }) => status === 'failed').map(({ id }) => id))}
       onCancel={cancelUpload}
       onClear={clearUploads}
     />

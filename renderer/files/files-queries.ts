@@ -1,7 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
-import { useState } from 'react'
 import { FILES_PAGE_SIZE, type FilesListing } from '../../shared/workspace-files.ts'
-import { type Reading, useReading } from '../kit/index.ts'
+import { type Reading, usePageNumber, useReading } from '../kit/index.ts'
 import { files } from './files-bridge.ts'
 
 export interface Listing extends Reading {
@@ -18,8 +17,7 @@ export const useFilesListing = (
   { paged }: { paged: boolean },
 ): Listing => {
   const scope = JSON.stringify([account, folder, search])
-  const [paging, setPaging] = useState({ scope, page: 1 })
-  const current = paging.scope === scope ? paging.page : 1
+  const [current, turnTo] = usePageNumber(scope)
   const query = useQuery({
     queryKey: ['files', scope, current],
     enabled: account !== '',
@@ -28,7 +26,6 @@ export const useFilesListing = (
   })
   const { data, isPlaceholderData } = query
   const count = paged ? Math.max(1, Math.ceil((data?.total ?? 0) / FILES_PAGE_SIZE)) : 1
-  const turnTo = (page: number) => setPaging({ scope, page })
   // The folder has become shorter than the page that is shown.
   if (data && !isPlaceholderData && current > count) turnTo(count)
   return { ...useReading(query), listing: data, pages: { current, count, turnTo } }
