@@ -22,8 +22,9 @@ export const FiguresBand = ({
   className?: string
 }) => (
   <dl aria-label={label} className={classes(styles.band, className)}>
-    {figures.map(({ label: caption, value, note }) => (
-      <div key={caption}>
+    {figures.map(({ label: caption, value, note }, place) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: two figures may have one caption, and all keep their places
+      <div key={place}>
         <dt>{caption}</dt>
         <dd className={styles.figure}>{value === undefined ? <Skeleton width={120} /> : <Money>{value}</Money>}</dd>
         {note && <dd className={styles.note}>{note}</dd>}

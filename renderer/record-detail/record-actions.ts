@@ -160,6 +160,8 @@ export const useRecordActions = (props: RecordDetailProps) => {
 
   return {
     ...actions,
+    /** The record has not been deleted, nor is it being. */
+    alive,
     record,
     offers,
     print,

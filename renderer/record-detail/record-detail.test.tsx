@@ -208,6 +208,11 @@ it('stays the same when it becomes a page, with its history merged from pages th
   expect(screen.getAllByRole('listitem').map(one => one.textContent?.slice(0, 3))).toEqual(['+1a', '-3b', '+1c'])
   fireEvent.click(await button('Load more'))
   await waitFor(() => expect(screen.queryByRole('button', { name: 'Load more' })).toBeNull())
+  const whole = answers
+  answers = { ...whole, product_stock_history: () => Promise.reject(new Error('The line is cut.')) }
+  await act(() => client.invalidateQueries({ queryKey: ['product-stock-history'] }))
+  expect([screen.getAllByRole('listitem').length, screen.queryByText('The line is cut.')]).toEqual([3, null])
+  answers = whole
 
   fireEvent.click(await button('Open full page'))
   expect(pathname()).toBe('/inventory/A%2F1/full')

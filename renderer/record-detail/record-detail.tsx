@@ -127,7 +127,7 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
           )}
           <LineItems lines={detail.lineItems} currency={currency} />
           {domain === 'inventory' && props.showInventoryHistory && inventoryHistory && (
-            <InventoryHistory id={id} enabled={record.query.isSuccess} />
+            <InventoryHistory id={id} enabled={actions.alive && record.query.isSuccess} />
           )}
           {mail && sessionHintsVynAi(session) && desktopBridge()?.communications && (
             <CommunicationHistory target={mail} />

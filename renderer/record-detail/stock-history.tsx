@@ -1,11 +1,11 @@
-import { Badge, Button, classes, formatQuantity, ReadNotice, Spinner, useReading } from '../kit/index.ts'
+import { Badge, Button, classes, formatQuantity, Spinner, useReading } from '../kit/index.ts'
 import styles from './record-detail.module.css'
 import { useStockHistory } from './record-reads.ts'
 
 /** How a product's stock came to be what it is. */
 export const InventoryHistory = ({ id, enabled }: { id: string; enabled: boolean }) => {
   const { query, movements, total } = useStockHistory(id, enabled)
-  const { loading, error, retry, problem, nextProblem } = useReading(query)
+  const { loading, error, retry, nextProblem } = useReading(query)
   const { hasNextPage, isFetchingNextPage, fetchNextPage } = query
   const count = movements.length
 
@@ -15,7 +15,6 @@ export const InventoryHistory = ({ id, enabled }: { id: string; enabled: boolean
         <h2>Recent stock history</h2>
         {query.data && <p>{count < total ? `showing ${count} of ${total} movements` : `${total} movements`}</p>}
       </header>
-      <ReadNotice problem={problem} />
       {loading && (
         <p role="status" className={styles.quiet}>
           <Spinner /> Loading movements…

@@ -1,6 +1,5 @@
 import { PackageSearch } from 'lucide-react'
-import { useState } from 'react'
-import { createCsv, useReading } from '../kit/index.ts'
+import { createCsv, usePageNumber, useReading } from '../kit/index.ts'
 import { type CsvFile, EXPORT_LIMIT, ExportButton, readAllPages, useCsvExport } from '../record-frame/index.ts'
 import { type ReportColumn, ReportFrame, reportMoney, reportQuantity } from './report-frame.tsx'
 import { PAGE_SIZE, type ReportParams, readProductsSold, type SoldProduct, useProductsSold } from './report-queries.ts'
@@ -40,11 +39,7 @@ const wholeReport = async (params: ReportParams, slug: string): Promise<CsvFile>
 /** What was sold of each product, by quantity and revenue. */
 export const ProductsSoldReportPage = () => {
   const { params, slug, controls } = useReportScope()
-  const selection = JSON.stringify(params)
-  const [chosen, setChosen] = useState({ selection, page: 1 })
-  const current = chosen.selection === selection ? chosen.page : 1
-  const turnTo = (page: number) => setChosen({ selection, page })
-
+  const [current, turnTo] = usePageNumber(JSON.stringify(params))
   const query = useProductsSold(params, current)
   const reading = useReading(query)
   const answer = query.isPlaceholderData ? undefined : query.data

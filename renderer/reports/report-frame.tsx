@@ -79,7 +79,8 @@ export const ReportFrame = <Row,>({
   const window = answer?.window
   const notes = window ? footnotes(window, answer.untimedInvoices) : []
 
-  const body = () => {
+  /** Below the headings, when there are no rows. */
+  const state = () => {
     if (reading.loading) {
       return <RecordListState tone="loading" role="status" icon={Spinner} title="Loading report…" />
     }
@@ -107,34 +108,9 @@ export const ReportFrame = <Row,>({
         />
       )
     }
-    return (
-      <RecordListTable label={`${title} rows`}>
-        <RecordListHead>
-          {columns.map(({ title: heading, numeric }) => (
-            <RecordListHeadCell key={heading} numeric={numeric}>
-              {heading}
-            </RecordListHeadCell>
-          ))}
-        </RecordListHead>
-        {rows.map(row => (
-          <RecordListRow key={keyOf(row)} className={styles.row}>
-            {columns.map(({ title: heading, numeric, cell }) => (
-              <span key={heading} role="cell" className={classes(numeric && cells.numeric)}>
-                {cell(row)}
-              </span>
-            ))}
-          </RecordListRow>
-        ))}
-        <RecordListRow className={classes(styles.row, styles.totals)}>
-          {columns.map(({ title: heading, numeric, total }) => (
-            <span key={heading} role="cell" className={classes(numeric && cells.numeric)}>
-              {total}
-            </span>
-          ))}
-        </RecordListRow>
-      </RecordListTable>
-    )
+    return null
   }
+  const instead = state()
 
   return (
     <section aria-label={title}>
@@ -146,7 +122,36 @@ export const ReportFrame = <Row,>({
           actions={tools}
         />
         <RecordListNotice problem={reading.problem} />
-        {body()}
+        <RecordListTable label={`${title} rows`}>
+          <RecordListHead>
+            {columns.map(({ title: heading, numeric }) => (
+              <RecordListHeadCell key={heading} numeric={numeric}>
+                {heading}
+              </RecordListHeadCell>
+            ))}
+          </RecordListHead>
+          {!instead && (
+            <>
+              {rows.map(row => (
+                <RecordListRow key={keyOf(row)} className={styles.row}>
+                  {columns.map(({ title: heading, numeric, cell }) => (
+                    <span key={heading} role="cell" className={classes(numeric && cells.numeric)}>
+                      {cell(row)}
+                    </span>
+                  ))}
+                </RecordListRow>
+              ))}
+              <RecordListRow className={classes(styles.row, styles.totals)}>
+                {columns.map(({ title: heading, numeric, total }) => (
+                  <span key={heading} role="cell" className={classes(numeric && cells.numeric)}>
+                    {total}
+                  </span>
+                ))}
+              </RecordListRow>
+            </>
+          )}
+        </RecordListTable>
+        {instead}
         {notes.length > 0 && (
           <div className={styles.notes}>
             {notes.map(note => (

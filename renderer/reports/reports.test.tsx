@@ -75,7 +75,7 @@ const asked = () =>
   main.bridge.api.mock.calls.flatMap(([request]) => ('params' in request ? [request.params as Params] : []))
 const press = async (name: string) => fireEvent.click(await screen.findByRole('button', { name }))
 const exported = async () => {
-  await screen.findByRole('table')
+  await screen.findByText(/^\d+ products · /)
   await press('Export')
 }
 

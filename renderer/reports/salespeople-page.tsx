@@ -92,7 +92,8 @@ export const SalesPersonPerformancePage = () => {
         <>
           {controls}
           <ExportButton
-            state={exporting}
+            // The rows are at hand: there is nothing to wait for but the user.
+            state={{ ...exporting, running: false }}
             disabled={!answer?.rows.length}
             onClick={() => answer && exporting.start(() => fileOf(answer, slug))}
           />
