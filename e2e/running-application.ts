@@ -23,6 +23,7 @@ export interface LaunchOptions {
   environment?: Record<string, string>
   /** The local services, when the test needs any: the application then reaches them under their own names. */
   services?: Services
+  browserFlags?: string[]
   /** Makes it an installed build, which updates itself. */
   installation?: Installation
 }
@@ -97,7 +98,7 @@ export class Application {
       userData: this.userData,
       environment: this.environment,
       arguments: args,
-      browserArguments: services?.browserFlags() ?? [],
+      browserArguments: [...(services?.browserFlags() ?? []), ...(this.options.browserFlags ?? [])],
       replace: { dialogs, opener, notifications, tray, power },
       command: [process.execPath, join(root, 'dist/main/main.js')],
       log,

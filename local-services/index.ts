@@ -59,6 +59,8 @@ export interface Services {
   /** Newer versions of the application, for builds that trust its key. */
   releases: Releases
   switchAddress: string
+  /** Says a text with one of the voices, as a recording for a microphone: 16 bits a sample, 24,000 a second. */
+  record(text: string): Promise<Uint8Array>
   stop(): Promise<void>
 }
 
@@ -144,6 +146,7 @@ export const startServices = async (given: Partial<ServicesOptions> = {}): Promi
     switches,
     releases,
     switchAddress,
+    record: text => speechModels.say('martin', text),
     stop: () => {
       stage.pos.assistant.end()
       speechModels.end()

@@ -11,7 +11,9 @@ const sockets: WebSocket[] = []
 beforeAll(async () => {
   services = await startServices({ today: '2026-03-12' })
   unroute = services.route()
-})
+  // The voices are made when they are first needed, which takes a while.
+  await services.record('Hello.')
+}, 120_000)
 afterAll(async () => {
   unroute()
   await services.stop()

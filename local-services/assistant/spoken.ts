@@ -29,6 +29,7 @@ export const spoken = (body: string): string => firstSentences(body).join('').tr
 export const sentencesOf = (body: string): string[] => {
   const sentences = firstSentences(body)
     .map(sentence => amountsInWords(sentence).trim())
-    .filter(Boolean)
+    // What a colon announces stands in the table below.
+    .filter(sentence => sentence !== '' && !sentence.endsWith(':'))
   return sentences.length > 0 ? sentences : [ONLY_TABLE]
 }

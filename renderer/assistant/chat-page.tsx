@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import type { VynAiDocumentTarget } from '../../shared/assistant/index.ts'
 import { classes } from '../kit/index.ts'
+import { useLiveVoice } from '../voice/index.ts'
 import styles from './chat-page.module.css'
 import { effectivePermissionMode } from './choices/permission-modes.ts'
 import { Composer } from './composer/composer.tsx'
@@ -14,17 +15,16 @@ import {
 import { LibraryContext, useOwnLibrary } from './library/use-library.ts'
 import { ChatHeader, RailToggle } from './page/chat-header.tsx'
 import { type PageDialog, PageDialogs } from './page/page-dialogs.tsx'
-import { useRail } from './page/rail-place.ts'
+import { useEscape, useRail } from './page/rail-place.ts'
 import { VynAiProjectPage } from './project/project-page.tsx'
 import { useProjectPage } from './project/use-project-page.ts'
 import { VynAiRail } from './rail/rail.tsx'
 import { useOwnVoice, VoiceContext } from './reading/use-page-voice.ts'
+import { LiveVoiceContext, useOwnLiveVoice } from './talking/use-talking.ts'
 import { VynAiTasksPanel } from './tasks/tasks-panel.tsx'
 import { useTasks } from './tasks/tasks-place.ts'
 import { Transcript } from './transcript/transcript.tsx'
 import { useTranscriptEnd } from './transcript/transcript-end.ts'
-
-const nothing = () => undefined
 
 /** The assistant's page: one conversation, and around it all that the assistant offers. */
 export const VynAiPage = ({
@@ -46,8 +46,11 @@ export const VynAiPage = ({
   const pageVoice = useOwnVoice(conversation)
   const end = useTranscriptEnd()
   const field = useRef<HTMLTextAreaElement>(null)
-  const rail = useRail()
-  const tasks = useTasks()
+  const live = useOwnLiveVoice(conversation, pageVoice)
+  const isTalking = useLiveVoice(live, ({ active }) => active)
+  useEscape(isTalking, live.stop)
+  const rail = useRail({ keepsOpen: isTalking })
+  const tasks = useTasks({ keepsOpen: isTalking })
   const [dialog, setDialog] = useState<PageDialog | null>(null)
   const project = useProjectPage(conversation, library)
 
@@ -57,6 +60,8 @@ export const VynAiPage = ({
     else conversation.change({ pendingCaret: conversation.get().draft.length })
   }
   const openProject = (projectId: number) => {
+    // It would go on unseen.
+    live.stop()
     conversation.change({ projectPageId: projectId, error: '' })
     library.expandProject(projectId)
     void library.loadProjectFiles(projectId)
@@ -79,7 +84,7 @@ export const VynAiPage = ({
     expandProject: library.expandProject,
     refreshProjects: () => void library.refreshProjects(),
     stopReading: () => pageVoice?.readAloud.stop(),
-    stopLiveVoice: nothing,
+    stopLiveVoice: live.stop,
   })
 
   return (
@@ -110,12 +115,14 @@ export const VynAiPage = ({
             />
           ) : (
             <section aria-label="Conversation" className={styles.column}>
-              <VoiceContext value={pageVoice}>
-                <ChatHeader rail={rail} tasks={tasks} onOpenProject={openProject} />
-                <Transcript end={end} onOpenTasks={tasks.show} />
-              </VoiceContext>
-              <RequestedReview target={documentReview} onClose={onCloseDocumentReview} />
-              <Composer field={field} />
+              <LiveVoiceContext value={live}>
+                <VoiceContext value={pageVoice}>
+                  <ChatHeader rail={rail} tasks={tasks} onOpenProject={openProject} />
+                  <Transcript end={end} onOpenTasks={tasks.show} />
+                </VoiceContext>
+                <RequestedReview target={documentReview} onClose={onCloseDocumentReview} />
+                <Composer field={field} />
+              </LiveVoiceContext>
             </section>
           )}
           {tasks.open && (

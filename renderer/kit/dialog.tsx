@@ -158,6 +158,35 @@ export const ConfirmDialog = ({
   )
 }
 
+/** Covers the whole window. It is named and described by what it shows. */
+export const WindowLayer = ({
+  open,
+  labelledBy,
+  describedBy,
+  initialFocus,
+  onClose,
+  children,
+}: Omit<Layer, 'title'> & { labelledBy: string; describedBy: string; children: ReactNode }) => {
+  const { popup, onOpenChange } = useLayer({ open, onClose })
+  return (
+    <Base.Root open={open} onOpenChange={onOpenChange}>
+      <Base.Portal>
+        <Base.Popup
+          {...popup}
+          aria-labelledby={labelledBy}
+          aria-describedby={describedBy}
+          className={styles.window}
+          initialFocus={initialFocus}
+          // Whoever takes its content back into the page knows where the focus belongs.
+          finalFocus={false}
+        >
+          {children}
+        </Base.Popup>
+      </Base.Portal>
+    </Base.Root>
+  )
+}
+
 /** A record beside its list: the title stays, the body scrolls, the list remains in view. */
 export const Drawer = ({
   open,

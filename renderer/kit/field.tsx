@@ -150,11 +150,14 @@ export const SelectField = <T extends string>({
   choices,
   disabled,
   onChange,
+  'aria-label': name,
   ...labelled
 }: Labelled & {
   value: T
   choices: readonly Choice<T>[]
   disabled?: boolean
+  /** Says more than the label that is seen. */
+  'aria-label'?: string
   onChange: (value: T) => void
 }) => (
   <Field {...labelled}>
@@ -169,6 +172,7 @@ export const SelectField = <T extends string>({
       >
         <Select.Trigger
           {...link}
+          aria-label={name}
           onPointerOver={tellCutText}
           className={classes(styles.control, styles.select, labelled.error && styles.invalid)}
         >

@@ -1,8 +1,13 @@
 // Voices on this computer: replies read aloud, the notes of a chat, and their settings.
 export { type ChatVoice, type ChatVoiceState, createChatVoice } from './chat-voice.ts'
+export type { LiveConversation } from './live/live-conversation.ts'
+export { VynAiLiveListening } from './live/panel/live-listening.tsx'
+export { LiveVoiceChoices } from './live/panel/live-voice-choices.tsx'
+export { useLiveVoice, useVynAiLiveVoice } from './live/use-live-voice.ts'
 export { SpeechQueue } from './speech-queue.ts'
 export { speechTextForReadAloud, splitSpeechChunks } from './speech-text.ts'
 export { useChatVoiceState, useVynAiVoice } from './use-vyn-ai-voice.ts'
 export { VynAiVoiceNote } from './voice-note.tsx'
 export { VynAiVoiceSettings } from './voice-settings.tsx'
+export { useVoiceShortcutListening } from './voice-shortcut-listening.ts'
 export type { VoiceSettings } from './voice-storage.ts'

@@ -6,6 +6,7 @@ import { Chip, ChipList, ReferenceChips } from '../chips.tsx'
 import { PermissionControl } from '../choices/permission-control.tsx'
 import { referenceKey, removeMentionText, useConversation, useConversationState } from '../engine/index.ts'
 import { useLibraryState } from '../library/use-library.ts'
+import { LiveVoicePanel, MicrophoneButton } from '../talking/talking.tsx'
 import styles from './composer.module.css'
 import { AttachButton, MentionButton, SendButton } from './composer-tools.tsx'
 import { MessageField } from './message-field.tsx'
@@ -17,11 +18,13 @@ export const Composer = ({ field }: { field: RefObject<HTMLTextAreaElement | nul
     <DraftProject />
     <PageNotice />
     <WhatGoesAlong />
+    <LiveVoicePanel />
     <div className={styles.box}>
       <MessageField field={field} />
       <div className={styles.tools}>
         <MentionButton field={field} />
         <AttachButton />
+        <MicrophoneButton />
         <span className={styles.actions}>
           <PermissionControl />
           <SendButton field={field} />

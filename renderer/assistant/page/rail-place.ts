@@ -30,15 +30,18 @@ export const useEscape = (active: boolean, onEscape: () => void): void => {
   }, [active])
 }
 
-/** The list of chats beside the conversation, and the button that shows and hides it. */
-export const useRail = () => {
+/**
+ * The list of chats beside the conversation, and the button that shows and hides it. While it keeps open, Escape is for
+ * something else.
+ */
+export const useRail = ({ keepsOpen = false } = {}) => {
   const [open, setOpen] = useState(() => !isNarrow())
   const toggle = useRef<HTMLButtonElement>(null)
   const close = () => {
     setOpen(false)
     toggle.current?.focus()
   }
-  useEscape(open, close)
+  useEscape(open && !keepsOpen, close)
   return {
     open,
     toggle,

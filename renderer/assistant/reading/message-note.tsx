@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import type { VynAiMessage } from '../../../shared/assistant/index.ts'
 import type { VoiceNote } from '../../../shared/voice.ts'
 import { useChatVoiceState, VynAiVoiceNote } from '../../voice/index.ts'
+import { useIsTalking } from '../talking/use-talking.ts'
 import { type PageVoice, usePageVoice } from './use-page-voice.ts'
 
 interface MessageNoteProps {
@@ -15,6 +16,7 @@ const Note = ({ page: { voice }, message: { id, body }, kind, children }: Messag
   const note = useChatVoiceState(voice, ({ notes }) => notes.get(id))
   const playing = useChatVoiceState(voice, ({ playingNote }) => playingNote === id)
   const loading = useChatVoiceState(voice, ({ loadingNote }) => loadingNote === id)
+  const isTalking = useIsTalking()
   if (!note) return children
   return (
     <VynAiVoiceNote
@@ -23,7 +25,9 @@ const Note = ({ page: { voice }, message: { id, body }, kind, children }: Messag
       transcript={kind === 'owner' ? body : note.transcript}
       playing={playing}
       loading={loading}
-      onPlay={() => void voice.playNote(id)}
+      onPlay={() => {
+        if (!isTalking) void voice.playNote(id)
+      }}
       onStop={voice.stopNote}
     />
   )

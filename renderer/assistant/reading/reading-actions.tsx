@@ -1,5 +1,6 @@
 import { Square, Text, Volume2 } from 'lucide-react'
 import type { VynAiMessage } from '../../../shared/assistant/index.ts'
+import { useIsTalking } from '../talking/use-talking.ts'
 import { RowAction } from '../transcript/row-action.tsx'
 import type { ReadingMode } from './read-aloud.ts'
 import styles from './reading-actions.module.css'
@@ -54,5 +55,6 @@ const Actions = ({ page, message }: { page: PageVoice; message: VynAiMessage }) 
 /** Two ways to hear a reply: as it is, or in short. */
 export const ReadingActions = ({ message }: { message: VynAiMessage }) => {
   const page = usePageVoice()
-  return page && <Actions page={page} message={message} />
+  const isTalking = useIsTalking()
+  return page && !isTalking && <Actions page={page} message={message} />
 }

@@ -1,16 +1,20 @@
 import { AudioLines } from 'lucide-react'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import { Button, classes, Popover } from '../../kit/index.ts'
-import { useChatVoiceState, VynAiVoiceSettings } from '../../voice/index.ts'
+import { LiveVoiceChoices, useChatVoiceState, VynAiVoiceSettings } from '../../voice/index.ts'
 import choice from '../choices/choice-menu.module.css'
+import styles from '../talking/talking.module.css'
+import { useIsTalking, usePageLiveVoice } from '../talking/use-talking.ts'
 import { type PageVoice, usePageVoice, useReading } from './use-page-voice.ts'
 
 const Settings = ({ voice, readAloud }: PageVoice) => {
   const settings = useChatVoiceState(voice, state => state.settings)
   const models = useChatVoiceState(voice, state => state.models)
+  const live = usePageLiveVoice()
   return (
     <VynAiVoiceSettings
       live={Boolean(desktopBridge()?.liveVoice)}
+      liveChoices={<LiveVoiceChoices live={live} />}
       settings={settings}
       models={models}
       onChange={voice.updateSettings}
@@ -21,6 +25,7 @@ const Settings = ({ voice, readAloud }: PageVoice) => {
 }
 
 const Control = (page: PageVoice) => {
+  const isTalking = useIsTalking()
   const isOpen = useReading(page, state => state.voiceSettingsOpen)
   const toggle = (open: boolean) => {
     if (open) void page.voice.refreshModels()
@@ -39,7 +44,7 @@ const Control = (page: PageVoice) => {
           icon={AudioLines}
           aria-label="Voice settings"
           title="Voice settings"
-          className={choice.button}
+          className={classes(choice.button, isTalking && styles.talking)}
         >
           <span className={classes(choice.shown, choice.collapses)}>Voice</span>
         </Button>

@@ -26,8 +26,11 @@ const keepDismissed = (dismissed: boolean): void => {
   }
 }
 
-/** The panel of background tasks beside the conversation, and the button that shows and hides it. */
-export const useTasks = () => {
+/**
+ * The panel of background tasks beside the conversation, and the button that shows and hides it. While it keeps open,
+ * Escape is for something else.
+ */
+export const useTasks = ({ keepsOpen = false } = {}) => {
   const [open, setOpen] = useState(false)
   const dismissed = useRef<boolean | null>(null)
   const toggle = useRef<HTMLButtonElement>(null)
@@ -42,7 +45,7 @@ export const useTasks = () => {
     show(false)
     toggle.current?.focus()
   }
-  useEscape(open, () => {
+  useEscape(open && !keepsOpen, () => {
     if (!isWide()) close()
   })
   return {

@@ -327,7 +327,7 @@ it('loses the avatar quietly', async () => {
   happen({ type: 'playback-start', itemId: 'a', audioSource: 'avatar' })
   expect(avatar.startPlayback).toHaveBeenCalled()
   vi.advanceTimersByTime(100)
-  avatarTells()?.onPlaybackChanged(true)
+  avatarTells()?.onPlaybackChanged?.(true)
   vi.advanceTimersByTime(250)
   live.interrupt()
   expect(of('interrupt')).toEqual([['interrupt', { itemId: 'a', audioEndMs: 250 }]])

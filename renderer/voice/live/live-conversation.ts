@@ -120,6 +120,16 @@ export class LiveConversation {
 
   readonly interrupt = (): void => this.session?.interrupt()
 
+  /** There is one to choose, and this window can show it. */
+  offersAvatar(): boolean {
+    return (this.get().catalog?.avatars.length ?? 0) > 0 && 'RTCPeerConnection' in window
+  }
+
+  /** Whether the user can talk to the assistant here. */
+  isAvailable(): boolean {
+    return this.options.bridge !== null && this.get().catalog?.available === true && canTalk()
+  }
+
   readonly avatarFailed = (): void => this.session?.avatarFailed()
 
   readonly readActivity = (): VoiceActivity => this.session?.readActivity() ?? SILENT_VOICE_ACTIVITY

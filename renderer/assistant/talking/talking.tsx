@@ -1,0 +1,48 @@
+import { Mic } from 'lucide-react'
+import { classes, IconButton } from '../../kit/index.ts'
+import { useLiveVoice, VynAiLiveListening } from '../../voice/index.ts'
+import { useConversationState } from '../engine/index.ts'
+import styles from './talking.module.css'
+import { useMayStartTalking, usePageLiveVoice, useTalkingOnShortcut } from './use-talking.ts'
+
+/** Begins and ends a conversation by voice. */
+export const MicrophoneButton = () => {
+  const live = usePageLiveVoice()
+  const isOffered = useLiveVoice(live, () => live.isAvailable())
+  const active = useLiveVoice(live, state => state.active)
+  const speaking = useLiveVoice(live, state => state.phase === 'speaking')
+  const mayStart = useMayStartTalking()
+  if (!isOffered) return null
+  return (
+    <IconButton
+      label={active ? 'End live voice' : 'Start live voice'}
+      tooltip={active ? 'End live voice (Esc)' : 'Talk live with Vyn AI'}
+      icon={Mic}
+      aria-pressed={active}
+      disabled={!active && !mayStart}
+      className={classes(styles.microphone, active && speaking && styles.speaking)}
+      onClick={live.toggle}
+    />
+  )
+}
+
+/** The message with which the assistant waits for an answer that can't be spoken. */
+const useOpenQuestion = (): number | null =>
+  useConversationState(({ messages }) => {
+    const last = messages.findLast(({ internal }) => !internal)
+    return last && last.role !== 'owner' && last.question ? last.id : null
+  })
+
+/** Stands above the composer while there is a conversation by voice, or a failed one. */
+export const LiveVoicePanel = () => {
+  const live = usePageLiveVoice()
+  const isShown = useLiveVoice(live, ({ active, error }) => active || error !== '')
+  const mayStart = useMayStartTalking()
+  const question = useOpenQuestion()
+  useTalkingOnShortcut()
+  if (!isShown) return null
+  const retry = () => {
+    if (mayStart && live.isAvailable() && !live.get().active) live.toggle()
+  }
+  return <VynAiLiveListening live={live} attentionKey={question} onRetry={retry} />
+}
