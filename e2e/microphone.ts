@@ -3,7 +3,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { afterAll, onTestFinished, TestRunner } from 'vitest'
 import type { Services } from '../local-services/index.ts'
 
 const RATE = 48_000
@@ -28,7 +28,9 @@ export const microphone = async (services: Services, phrase: string, silence: nu
   head.write('data', 36)
   head.writeUInt32LE(samples.byteLength, 40)
   const folder = mkdtempSync(join(tmpdir(), 'orvanta-microphone-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const clean = () => rmSync(folder, { recursive: true, force: true })
+  if (TestRunner.getCurrentTest()) onTestFinished(clean)
+  else afterAll(clean)
   const file = join(folder, 'voice.wav')
   writeFileSync(file, Buffer.concat([head, Buffer.from(samples.buffer)]))
   return [
