@@ -20,3 +20,7 @@ export const contactAccess = (permissions: readonly string[]): ContactAccess => 
 
 export const hasContactKindAccess = (permissions: readonly string[], kind: ContactKind): boolean =>
   contactAccess(permissions)[kind === 'customer' ? 'customers' : 'suppliers']
+
+/** The older "contacts" right shows contacts, but gives nothing that an editor needs. */
+export const mayWriteContacts = (permissions: readonly string[]): boolean =>
+  permissions.includes('customers') || permissions.includes('suppliers')

@@ -1,7 +1,7 @@
 // Which page a path shows to the signed-in account.
 
 import type { ReactElement } from 'react'
-import type { ContactKind } from '../../shared/contact-access.ts'
+import { type ContactKind, mayWriteContacts } from '../../shared/contact-access.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { PageLoader } from '../kit/index.ts'
 import type { FilesAccess } from '../shell/index.ts'
@@ -98,8 +98,8 @@ const workspaceOf = (request: WorkspaceRequest) => {
     settings: releaseSettingsAccess(permissions),
     inventory: releaseInventoryAccess(permissions),
     contacts,
-    // The choices of a contact's editor are refused to who has only the older "contacts" right.
-    contactsEdit: can.contactsEdit && (permissions.includes('customers') || permissions.includes('suppliers')),
+    contactsCreate: can.contactsCreate && mayWriteContacts(permissions),
+    contactsEdit: can.contactsEdit && mayWriteContacts(permissions),
     contactLanding: (contacts.customers && '/contacts/customers') || (contacts.suppliers && '/contacts/suppliers'),
   }
 }
@@ -163,11 +163,11 @@ const pages: Record<string, (workspace: Workspace) => Page> = {
   '/wallet': ({ wallet }) => wallet && <WalletListPage />,
   '/settings': ({ settings }) => settings && <CompanyListPage />,
   '/files': filesPage,
-  '/contacts/customers': ({ contacts, sales, can, contactsEdit }) =>
+  '/contacts/customers': ({ contacts, sales, can, contactsCreate, contactsEdit }) =>
     contacts.customers && (
       <ContactListPage
         kind="customer"
-        canCreate={can.contactsCreate}
+        canCreate={contactsCreate}
         canEdit={contactsEdit}
         canAddToInvoice={sales && can.salesInvoiceCreate}
         canDelete={can.contactsDelete}
@@ -175,7 +175,7 @@ const pages: Record<string, (workspace: Workspace) => Page> = {
     ),
   '/contacts/suppliers': workspace =>
     workspace.contacts.suppliers && (
-      <ContactListPage kind="supplier" canCreate={workspace.can.contactsCreate} {...supplierRights(workspace)} />
+      <ContactListPage kind="supplier" canCreate={workspace.contactsCreate} {...supplierRights(workspace)} />
     ),
   '/contacts/suppliers/archive': workspace =>
     workspace.contacts.suppliers && <ContactListPage kind="supplier" archived {...supplierRights(workspace)} />,
@@ -190,14 +190,22 @@ const contactEditor = (path: string, workspace: Workspace): Page => {
   if (route.mode === 'create') {
     return (
       workspace.can.contactsCreate && (
-        <ContactComposer key={`${kind}:new`} initialKind={kind} canCreate canEdit={false} />
+        <ContactComposer key={`${kind}:new`} initialKind={kind} canCreate={workspace.contactsCreate} canEdit={false} />
       )
     )
   }
   const id = idOfSegment(route.encodedId)
   return (
     workspace.can.contactsEdit &&
-    id !== null && <ContactComposer key={`${kind}:${id}`} initialKind={kind} contactId={id} canCreate={false} canEdit />
+    id !== null && (
+      <ContactComposer
+        key={`${kind}:${id}`}
+        initialKind={kind}
+        contactId={id}
+        canCreate={false}
+        canEdit={workspace.contactsEdit}
+      />
+    )
   )
 }
 

@@ -2,7 +2,13 @@
 
 import { type RendererApiRequest, UNSUPPORTED_REQUEST } from '../../../shared/api-request.ts'
 import { type Fields, fields, isRecord, read } from '../../../shared/checks.ts'
-import { type ContactKind, contactAccess, contactKinds, hasContactKindAccess } from '../../../shared/contact-access.ts'
+import {
+  type ContactKind,
+  contactAccess,
+  contactKinds,
+  hasContactKindAccess,
+  mayWriteContacts,
+} from '../../../shared/contact-access.ts'
 import type { DashboardFilters } from '../../../shared/dashboard.ts'
 import type { RendererApiEntry } from '../../../shared/endpoint-policy.ts'
 import type { ProjectedPermission } from '../../../shared/session.ts'
@@ -57,9 +63,7 @@ const hasDomain = (session: DesktopSession, domain: unknown, contactKind?: unkno
       return hasCompanyWorkspace(session, 'companies')
     case 'contacts': {
       const kind = contactKindOf(contactKind)
-      if (kind) return hasContactKindAccess(session.permissions, kind)
-      // The older "contacts" right doesn't reach this far.
-      return hasPermission(session, 'customers') || hasPermission(session, 'suppliers')
+      return kind ? hasContactKindAccess(session.permissions, kind) : mayWriteContacts(session.permissions)
     }
     default:
       return typeof domain === 'string' && hasPermission(session, domain)

@@ -21,6 +21,7 @@ describe('navigation', () => {
     const created = (session: RendererSession) => paletteActions(session, () => undefined).map(({ label }) => label)
     expect(created(vynSession())).toEqual(['New sales invoice', 'New product', 'New Vyn AI chat'])
     expect(created(erpnextSession())).toHaveLength(6)
+    expect(created(erpnextSession({ permissions: ['contacts'], vynAiAvailable: undefined }))).toEqual([])
   })
 
   it.each([

@@ -18,6 +18,7 @@ import {
   Wallet,
   Zap,
 } from 'lucide-react'
+import { mayWriteContacts } from '../../../shared/contact-access.ts'
 import type { RendererSession } from '../../../shared/session.ts'
 import {
   navigate,
@@ -93,6 +94,7 @@ export const paletteActions = (session: RendererSession, startChat: () => void):
   const { permissions, backend } = session
   const can = releaseCapabilitiesForBackend(backend)
   const contacts = releaseContactAccess(permissions)
+  const createsContacts = can.contactsCreate && mayWriteContacts(permissions)
   const create = (id: string, detail: string, icon: LucideIcon, path: string): PaletteAction => ({
     id,
     label: `New ${id.replace('-', ' ')}`,
@@ -110,8 +112,8 @@ export const paletteActions = (session: RendererSession, startChat: () => void):
       releaseInventoryAccess(permissions).directory && can.inventoryProductsCreate,
       create('product', 'Inventory', Boxes, '/inventory/new'),
     ],
-    [contacts.customers && can.contactsCreate, create('customer', 'Contacts', Contact, '/contacts/customer/new')],
-    [contacts.suppliers && can.contactsCreate, create('supplier', 'Contacts', Contact, '/contacts/supplier/new')],
+    [contacts.customers && createsContacts, create('customer', 'Contacts', Contact, '/contacts/customer/new')],
+    [contacts.suppliers && createsContacts, create('supplier', 'Contacts', Contact, '/contacts/supplier/new')],
     [releaseExpenseAccess(permissions) && can.expensesDrafts, create('expense', 'Expenses', Receipt, '/expenses/new')],
     [
       sessionHintsVynAi(session),
