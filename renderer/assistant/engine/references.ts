@@ -16,9 +16,16 @@ export const withReference = (
     ? current
     : [...current, reference]
 
+/** Where the first mention begins, or -1. What follows another "@" mentions a folder of that name. */
+const placeOfMention = (draft: string, mention: string): number => {
+  let place = draft.indexOf(mention)
+  while (place > 0 && draft[place - 1] === '@') place = draft.indexOf(mention, place + 1)
+  return place
+}
+
 export const appendMentionText = (draft: string, { kind, name }: VynAiReference): string => {
   const mention = mentionText(kind, name)
-  if (draft.includes(mention)) return draft
+  if (placeOfMention(draft, mention) >= 0) return draft
   const before = draft.trimEnd()
   return `${before}${before && ' '}${mention} `
 }
@@ -26,7 +33,7 @@ export const appendMentionText = (draft: string, { kind, name }: VynAiReference)
 /** Takes the reference's first mention out of the draft, with one space after it. */
 export const removeMentionText = (draft: string, { kind, name }: VynAiReference): string => {
   const mention = mentionText(kind, name)
-  const start = draft.indexOf(mention)
+  const start = placeOfMention(draft, mention)
   if (start === -1) return draft
   const rest = draft.slice(start + mention.length)
   return draft.slice(0, start) + (rest.startsWith(' ') ? rest.slice(1) : rest)
