@@ -19,8 +19,8 @@ export interface BusinessContactOptions {
   canCreateContact: boolean
   canCreateAddress: boolean
   createFields?: Partial<Record<ContactKind, ContactField[]>>
-  /** May be empty. */
-  defaultCountry: string
+  /** May be empty or null. */
+  defaultCountry: string | null
   customerGroups: string[]
   supplierGroups: string[]
   customerTypes: string[]

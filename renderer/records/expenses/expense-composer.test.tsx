@@ -9,10 +9,12 @@ import { emptyQueryCache } from '../../shell/query-client.ts'
 import { erpnextSession } from '../../shell/sessions.fixture.ts'
 import { ExpenseComposer } from './expense-composer.tsx'
 import {
+  claimOfForm,
   type ExpenseClaimForm,
   type ExpenseClaimOptions,
   makeLine,
   newClaim,
+  sentClaim,
   withNextLine,
   withoutLine,
 } from './expense-form.ts'
@@ -198,6 +200,12 @@ it('changes a draft without giving it to somebody else', async () => {
     expenses: [{ expenseDate: '2026-03-01', expenseType: 'Meals', description: 'Ferry', amount: 10.25 }],
   }
   expect(sent).toEqual([{ name: 'EXP/1', payload, submit: 0 }])
+})
+
+it('writes what the server has no value for as empty', () => {
+  const claim = sentClaim(claimOfForm({ ...stored, project: null, costCenter: null, remark: null }))
+  expect(Object.keys(claim)).toEqual(['company', 'employee', 'postingDate', 'remark', 'expenses'])
+  expect(claim.remark).toBe('')
 })
 
 it('holds one to a hundred lines', () => {

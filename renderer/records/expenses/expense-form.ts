@@ -34,9 +34,10 @@ export interface ExpenseClaimForm {
   company: string
   employee: string
   postingDate: string
-  project?: string
-  costCenter?: string
-  remark?: string
+  /** These three may be null too. */
+  project?: string | null
+  costCenter?: string | null
+  remark?: string | null
   expenses: ExpenseLine[]
   actions?: { canEdit?: unknown }
 }
@@ -81,22 +82,14 @@ export const newClaim = (company: string): ExpenseDraft => {
   }
 }
 
-export const claimOfForm = ({
-  company,
-  employee,
-  postingDate,
-  project = '',
-  costCenter = '',
-  remark = '',
-  expenses,
-}: ExpenseClaimForm): ExpenseDraft => ({
-  company,
-  employee,
-  postingDate,
-  project,
-  costCenter,
-  remark,
-  lines: expenses,
+export const claimOfForm = (form: ExpenseClaimForm): ExpenseDraft => ({
+  company: form.company,
+  employee: form.employee,
+  postingDate: form.postingDate,
+  project: form.project ?? '',
+  costCenter: form.costCenter ?? '',
+  remark: form.remark ?? '',
+  lines: form.expenses,
 })
 
 const usualEmployee = ({ defaultEmployee, employees }: ExpenseClaimOptions): string =>
