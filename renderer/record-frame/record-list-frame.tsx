@@ -230,7 +230,8 @@ export const ListSearch = ({
   value: string
   onChange: (text: string) => void
 }) => (
-  <div className={styles.search}>
+  // Wide enough for what it says while it is empty.
+  <div className={styles.search} style={{ width: `max(260px, ${placeholder.length}ch)` }}>
     <TextField
       label={label}
       quietLabel
