@@ -1,4 +1,4 @@
-import { type UseQueryResult, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { Check, LockKeyhole } from 'lucide-react'
 import { useState } from 'react'
 import type { ContactKind } from '../../../shared/contact-access.ts'
@@ -15,19 +15,12 @@ import {
   useOneRun,
   useReading,
 } from '../../kit/index.ts'
+import { useKeptAnswer } from '../../record-frame/index.ts'
 import { navigate, pathSegment, useSaveShortcut, withShortcutHint } from '../../shell/index.ts'
 import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
 import { backRoute, type ContactField, contactRights, emptyForm, isAddressValid, savePayload } from './contact-form.ts'
 import { ContactPreview } from './contact-preview.tsx'
 import { contactFormQuery, contactOptionsQuery, saveContact, useContactSaved } from './contact-queries.ts'
-
-/** The last answer, also while a renewed session reads everything anew; none after a failure. */
-const useLastAnswer = <Data,>({ data, isError }: UseQueryResult<Data>): Data | undefined => {
-  const [last, setLast] = useState(data)
-  const answer = data ?? (isError ? undefined : last)
-  if (answer !== last) setLast(answer)
-  return answer
-}
 
 /** Writes a new customer or supplier, or changes the one that `contactId` names. */
 export const ContactComposer = ({
@@ -45,15 +38,15 @@ export const ContactComposer = ({
   const allowed = isNew ? canCreate : canEdit
   const readingOptions = useQuery({ ...contactOptionsQuery, enabled: allowed })
   const readingContact = useQuery({ ...contactFormQuery(kind, contactId ?? ''), enabled: allowed && !isNew })
-  const options = useLastAnswer(readingOptions)
-  const stored = useLastAnswer(readingContact)
+  const options = useKeptAnswer(readingOptions.data, readingOptions.isError)
+  const stored = useKeptAnswer(readingContact.data, readingContact.isError)
 
   const [form, setForm] = useState(() => emptyForm(kind))
   const [changed, setChanged] = useState<ReadonlySet<ContactField>>(new Set())
   // Filled once; later answers change what may be written, never what was typed.
   const [seeded, setSeeded] = useState(false)
   // What the cache kept from before a change is no beginning.
-  const beginning = isNew ? options && emptyForm(kind, options.defaultCountry) : !readingContact.isStale && stored
+  const beginning = isNew ? options && emptyForm(kind, options.defaultCountry ?? '') : !readingContact.isStale && stored
   if (!seeded && beginning) {
     setSeeded(true)
     setForm(beginning)

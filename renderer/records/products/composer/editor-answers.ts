@@ -1,9 +1,8 @@
 // What the product editor rests on: the options, and of a stored product its record and its form.
 
 import { type UseQueryResult, useQuery } from '@tanstack/react-query'
-import { useState } from 'react'
 import { isRefusal } from '../../../kit/index.ts'
-import { readAgain, recordDetailQuery, useReadSinceOpened } from '../../../record-frame/index.ts'
+import { readAgain, recordDetailQuery, useKeptAnswer, useReadSinceOpened } from '../../../record-frame/index.ts'
 import { productFormQuery, productOptionsQuery } from '../product-queries.ts'
 import { mayCreateProducts } from '../product-record.ts'
 
@@ -13,10 +12,7 @@ import { mayCreateProducts } from '../product-record.ts'
  */
 const useAnswer = <Data>(query: UseQueryResult<Data>, outlives: (failure: Error) => boolean): Data | undefined => {
   const { since } = useReadSinceOpened(query)
-  const [last, setLast] = useState<Data>()
-  const answer = since ? query.data : query.error && !outlives(query.error) ? undefined : last
-  if (answer !== last) setLast(answer)
-  return answer
+  return useKeptAnswer(since ? query.data : undefined, query.error !== null && !outlives(query.error))
 }
 
 export interface Failure {
