@@ -123,3 +123,13 @@ it('finds and deletes what the assistant remembers', async () => {
   const { memories } = await application.onScreen(({ vynAi }) => vynAi.memory.list())
   expect(memories.map(({ text }) => text)).not.toContain('I prefer figures with the reasons behind them.')
 })
+
+it('writes the description of a product from what the editor shows', async () => {
+  const { page } = await openAssistant('acme')
+  await page.evaluate(`location.hash = '/inventory/new'`)
+  await field(page, 'Product name *').fill('Harbour lamp')
+  await page.locator('::-p-aria([name="Description"][role="tab"])').click()
+  await button(page, 'Suggest description').click()
+  await button(page, 'Apply suggestion').click()
+  await until('the description', () => page.$$eval('textarea', found => found.some(one => /lamp/i.test(one.value))))
+})

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { VynAiMemory } from '../../../shared/assistant/index.ts'
 import type { RendererSession } from '../../../shared/session.ts'
 import { useAppStore } from '../../shell/index.ts'
-import type { MemoryService } from './memories.ts'
+import { createMemories, type MemoryService } from './memories.ts'
 import { VynAiMemoryPanel } from './memory-panel.tsx'
 
 beforeEach(() => void vi.useFakeTimers({ shouldAdvanceTime: true }))
@@ -75,7 +75,7 @@ it('searches once the typing pauses, and at once when the field is emptied', asy
   expect(screen.getByText('No stored memories yet.')).toBeDefined()
 })
 
-it('deletes one after a question; a page that was asked for before does not bring it back', async () => {
+it('deletes one after a question, which stays when it can’t be confirmed', async () => {
   const { user, press, settle, isOff, texts, onClose, list } = await open()
   expect(screen.queryByRole('button', { name: 'Delete memory: Orders on Mondays' })).toBeNull()
   await press('Delete memory: Short answers')
@@ -97,6 +97,25 @@ it('deletes one after a question; a page that was asked for before does not brin
   expect([texts(), isOff('Back to first page'), list.mock.calls.length]).toEqual([[], false, 2])
   await user.keyboard('{Escape}')
   expect(onClose).toHaveBeenCalledTimes(1)
+})
+
+it('never shows a page from before a deletion', async () => {
+  const pages: ((page: unknown) => void)[] = []
+  const memories = createMemories({
+    list: () => new Promise(answer => pages.push(answer as never)),
+    preferences: async () => ({ preferences: { automatic_creation: true, memory_use: true }, revision: 1 }),
+    delete: async () => ({ deleted: true, revision: 2 }),
+  } as unknown as MemoryService)
+  const stop = memories.start()
+  pages[0]?.({ ...first, next_cursor: null })
+  await vi.waitFor(() => expect(memories.get().loading).toBe(false))
+  memories.showPage(null)
+  memories.askToDelete(id(1))
+  await memories.remove()
+  pages[1]?.({ ...first, next_cursor: null })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(memories.get()).toMatchObject({ loading: false, page: { memories: [{ id: id(2) }] } })
+  stop()
 })
 
 it('deletes all of them', async () => {
