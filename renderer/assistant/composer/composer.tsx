@@ -9,6 +9,7 @@ import { useLibraryState } from '../library/use-library.ts'
 import { LiveVoicePanel, MicrophoneButton } from '../talking/talking.tsx'
 import styles from './composer.module.css'
 import { AttachButton, MentionButton, SendButton } from './composer-tools.tsx'
+import { EmailHint } from './email-hint.tsx'
 import { MessageField } from './message-field.tsx'
 import { TurnGuidance } from './turn-guidance.tsx'
 
@@ -16,6 +17,7 @@ import { TurnGuidance } from './turn-guidance.tsx'
 export const Composer = ({ field }: { field: RefObject<HTMLTextAreaElement | null> }) => (
   <section aria-label="Your message" className={styles.zone}>
     <DraftProject />
+    <EmailHint />
     <PageNotice />
     <WhatGoesAlong />
     <LiveVoicePanel />

@@ -90,6 +90,7 @@ export interface PageState {
   references: readonly VynAiReference[]
   /** Stands in place of the turn's guidance; empty when there is none. */
   composerHint: string
+  emailHintDismissed: boolean
 
   /** The project whose page is shown in place of the chat. */
   projectPageId: number | null
@@ -138,6 +139,7 @@ export const emptyConversation = (now: number): ConversationState => ({
   addingProjectFile: false,
   references: [],
   composerHint: '',
+  emailHintDismissed: false,
   projectPageId: null,
   draftProjectId: null,
   blockedDetailsOpen: new Set(),

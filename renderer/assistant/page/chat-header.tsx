@@ -99,9 +99,10 @@ const StopButton = () => {
       className={styles.stop}
       loading={stopping}
       aria-label="Stop generating"
+      title="Stop generating"
       onClick={stopGenerating}
     >
-      {stopping ? 'Stopping…' : 'Stop'}
+      <span>{stopping ? 'Stopping…' : 'Stop'}</span>
     </Button>
   )
 }

@@ -27,7 +27,7 @@ export const TurnStatus = ({ onOpenTasks }: { onOpenTasks: () => void }) => {
 const Pill = ({ tone, children }: { tone: 'amber' | 'red'; children: string }) => (
   <span role="status" className={classes(styles.status, styles[tone])}>
     <StatusDot state={tone === 'red' ? 'failed' : 'waiting'} />
-    {children}
+    <span>{children}</span>
   </span>
 )
 
@@ -43,7 +43,7 @@ const RunningTurn = () => {
       <span role="status" className={quiet.quiet}>{`Vyn AI: ${announced || 'idle'}`}</span>
       <span className={classes(styles.status, styles[severity])} aria-hidden="true">
         <StatusDot state={severity === 'red' ? 'failed' : severity === 'amber' ? 'waiting' : 'working'} />
-        {pill}
+        <span>{pill}</span>
       </span>
       {actions.includes('check_status') && (
         <Button variant="text" onClick={() => checkStatus()}>
