@@ -8,6 +8,7 @@ import { gatewayPolicy } from './gateway-policy.ts'
 import { launchFigures } from './launch.ts'
 import { posLists } from './pos-lists.ts'
 import { recordFigures } from './records.ts'
+import { speechFigures } from './speech.ts'
 import { workspaceFigures } from './workspace.ts'
 
 const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
@@ -19,6 +20,7 @@ const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
   gatewayPolicy,
   posLists,
   filesFigures,
+  speechFigures,
 ]
 
 const figures: Figure[] = []

@@ -28,6 +28,16 @@ export interface SynthesizedSpeech {
   cancelled: boolean
 }
 
+/** Much sound at once would hold up whoever receives it: it goes ahead of its answer, which then has none. */
+export interface SoundPiece {
+  /** Of the answer. */
+  id: number
+  piece: Float32Array
+  /** Where it belongs among all the samples, and how many they are. */
+  at: number
+  total: number
+}
+
 export type VoiceWorkerReply =
   | { id: number; ok: true; result?: unknown }
   | { id: number; ok: false; error: string }

@@ -1,12 +1,27 @@
 // The entry of the speech process.
 import { errorText } from '../../shared/failures.ts'
+import { fields } from '../../shared/plain-checks.ts'
 import { SpeechListener } from './listener.ts'
-import type { VoiceWorkerReply, VoiceWorkerRequest } from './protocol.ts'
+import type { SoundPiece, VoiceWorkerReply, VoiceWorkerRequest } from './protocol.ts'
 import { Speaker } from './speaker.ts'
 
-const tell = (reply: VoiceWorkerReply): void => {
-  if (process.connected) process.send?.(reply)
+/** Resolves when it is on its way. */
+const tell = (reply: VoiceWorkerReply | SoundPiece): Promise<void> =>
+  new Promise(resolve => {
+    if (process.connected) process.send?.(reply, undefined, undefined, () => resolve())
+  })
+
+const PIECE_SAMPLES = 32 * 1024
+
+const sendAhead = async (id: number, result: unknown): Promise<unknown> => {
+  const { samples } = fields(result)
+  if (!(samples instanceof Float32Array)) return result
+  const total = samples.length
+  for (let at = 0; at < total; at += PIECE_SAMPLES)
+    await tell({ id, piece: samples.slice(at, at + PIECE_SAMPLES), at, total })
+  return { ...fields(result), samples: new Float32Array(0) }
 }
+
 const listener = new SpeechListener(tell)
 const speaker = new Speaker()
 
@@ -34,15 +49,15 @@ process.on('message', async (request: VoiceWorkerRequest) => {
     try {
       listener.hear(request.sessionId, request.sampleRate, request.samples)
     } catch (failure) {
-      tell({ type: 'fault', message: errorText(failure) })
+      void tell({ type: 'fault', message: errorText(failure) })
     }
     return
   }
   const { id } = request
   try {
-    tell({ id, ok: true, result: await answer(request) })
+    void tell({ id, ok: true, result: await sendAhead(id, await answer(request)) })
   } catch (failure) {
-    tell({ id, ok: false, error: errorText(failure) })
+    void tell({ id, ok: false, error: errorText(failure) })
   }
 })
 // The engine writes notes of its own to the standard streams; without the application there is nothing left to do.
