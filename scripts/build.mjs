@@ -43,6 +43,7 @@ const parts = {
     configs: [
       program({ main: 'main/core/main.ts' }),
       program({ 'speech-process': 'main/voice-worker/speech-process.ts' }),
+      program({ 'computer-control-helper': 'main/computer-control-helper/helper-process.ts' }),
       program({ 'model-unpacker': 'main/voice/models/unpack-thread.ts' }),
     ],
   },

@@ -34,6 +34,7 @@ const features = {
     'voice',
     'updates',
     'approvals',
+    'computer-control-helper',
     'computer-control',
   ],
   renderer: [
@@ -66,9 +67,10 @@ const features = {
   ],
 }
 
-/** Start-up knows every feature, and its entry alone chooses the platform. */
-const entry = 'main/core/main.ts'
-const startUp = [entry, 'main/core/start.ts', 'renderer/main.tsx', 'renderer/early-sign-in.ts']
+/** Where a process begins, it chooses the platform; nobody else does. */
+const entries = ['main/core/main.ts', 'main/computer-control-helper/helper-process.ts']
+/** Start-up knows every feature. */
+const startUp = ['main/core/main.ts', 'main/core/start.ts', 'renderer/main.tsx', 'renderer/early-sign-in.ts']
 
 /** Tests, and what several of them share. */
 const isTest = path => /\.(test|e2e)\.tsx?$|\/(scripted-[^/]+|local-pos|local-site|manual-clock)\.ts$/.test(path)
@@ -92,7 +94,7 @@ const fault = ({ from, to, typeOnly }) => {
   if (isTest(to) && !isTest(from)) return `${to} is for tests alone`
   if (folder !== target) {
     if (isTest(from) && folder !== 'local-services') return null
-    if (from === entry && target === 'platform') return null
+    if (entries.includes(from) && target === 'platform') return null
     if (!rules.some(rule => to.startsWith(rule))) return `${folder}/ must not import ${to}`
     if (target === 'bridge' && !typeOnly) return 'renderer/ may import only types of the bridge'
     return null

@@ -1,0 +1,162 @@
+# Reaches other programs for the helper process: reads one JSON request from the standard input, writes one JSON answer.
+$ErrorActionPreference = 'Stop'
+$utf8 = New-Object System.Text.UTF8Encoding $false
+[Console]::InputEncoding = $utf8
+[Console]::OutputEncoding = $utf8
+Add-Type -AssemblyName UIAutomationClient, UIAutomationTypes, System.Windows.Forms
+Add-Type -Namespace Orvanta -Name Native -MemberDefinition @'
+[DllImport("user32.dll")] public static extern IntPtr GetForegroundWindow();
+[DllImport("user32.dll")] public static extern bool SetForegroundWindow(IntPtr window);
+[DllImport("user32.dll")] public static extern bool ShowWindow(IntPtr window, int how);
+[DllImport("user32.dll")] public static extern bool IsIconic(IntPtr window);
+'@
+
+$automation = [System.Windows.Automation.AutomationElement]
+$request = [Console]::In.ReadToEnd() | ConvertFrom-Json
+
+function Answer($value) { [Console]::Out.Write((ConvertTo-Json $value -Depth 8 -Compress)); exit 0 }
+function Refuse($code) { Answer @{ code = $code } }
+
+function Get-Program($id) {
+  $process = Get-Process -Id $id
+  $name = $process.ProcessName
+  $path = $null
+  try {
+    $path = $process.Path
+    $description = $process.MainModule.FileVersionInfo.FileDescription
+    if ($description) { $name = $description }
+  } catch { }  # A program of another user keeps these to itself.
+  @{ name = $name; id = $path }
+}
+
+function Get-Windows {
+  $front = [Orvanta.Native]::GetForegroundWindow()
+  $found = $automation::RootElement.FindAll('Children', [System.Windows.Automation.Condition]::TrueCondition)
+  foreach ($element in $found) {
+    try {
+      $at = $element.Current
+      if ($at.NativeWindowHandle -eq 0 -or -not $at.Name) { continue }
+      $window = [IntPtr]$at.NativeWindowHandle
+      $place = $at.BoundingRectangle
+      $bounds = $null
+      if (-not $place.IsEmpty) {
+        $bounds = @{ x = [int]$place.X; y = [int]$place.Y; width = [int]$place.Width; height = [int]$place.Height }
+      }
+      @{
+        app = Get-Program $at.ProcessId; id = [string]$at.NativeWindowHandle; title = $at.Name; bounds = $bounds
+        focused = ($window -eq $front); minimized = [Orvanta.Native]::IsIconic($window)
+      }
+    } catch { }  # It was closed meanwhile.
+  }
+}
+
+function Get-Pattern($element, $kind) {
+  $pattern = $null
+  if ($element.TryGetCurrentPattern($kind::Pattern, [ref]$pattern)) { $pattern }
+}
+
+$walker = [System.Windows.Automation.TreeWalker]::ControlViewWalker
+
+function Read-Window($root, $most, $deepest) {
+  $elements = New-Object System.Collections.ArrayList
+  $open = New-Object System.Collections.Stack
+  $open.Push(@($root, -1))
+  $truncated = $false
+  while ($open.Count -gt 0) {
+    $element, $depth = $open.Pop()
+    if ($elements.Count -ge $most) { $truncated = $true; break }
+    try {
+      $at = $element.Current
+      if ($at.IsOffscreen -and $depth -ge 0) { continue }
+      if ($depth -ge 0) {
+        $value = $null
+        if (-not $at.IsPassword) {
+          $pattern = Get-Pattern $element ([System.Windows.Automation.ValuePattern])
+          if ($pattern) { $value = $pattern.Current.Value }
+        }
+        [void]$elements.Add(@{
+          role = $at.ControlType.ProgrammaticName; name = $at.Name; value = $value; password = $at.IsPassword
+          depth = $depth; enabled = $at.IsEnabled; focused = $at.HasKeyboardFocus; place = @($element.GetRuntimeId())
+        })
+      }
+      if ($depth -ge $deepest) { $truncated = $true; continue }
+      $child = $walker.GetLastChild($element)
+      while ($child) { $open.Push(@($child, ($depth + 1))); $child = $walker.GetPreviousSibling($child) }
+    } catch { }  # It was removed meanwhile.
+  }
+  @{ elements = $elements; truncated = $truncated }
+}
+
+function Find-Element($root) {
+  $place = [int[]]$request.place
+  $wanted = New-Object System.Windows.Automation.PropertyCondition ($automation::RuntimeIdProperty, $place)
+  $element = $root.FindFirst('Descendants', $wanted)
+  if (-not $element) { Refuse 'stale_ref' }
+  $at = $element.Current
+  if ($at.ControlType.ProgrammaticName -ne $request.role -or $at.Name -ne [string]$request.name) { Refuse 'stale_ref' }
+  if ($at.IsPassword -and $request.op -eq 'type') { Refuse 'unreachable' }
+  $element
+}
+
+function Invoke-Click($element) {
+  $invoke = Get-Pattern $element ([System.Windows.Automation.InvokePattern])
+  if ($invoke) { return $invoke.Invoke() }
+  $toggle = Get-Pattern $element ([System.Windows.Automation.TogglePattern])
+  if ($toggle) { return $toggle.Toggle() }
+  $item = Get-Pattern $element ([System.Windows.Automation.SelectionItemPattern])
+  if ($item) { return $item.Select() }
+  $expand = Get-Pattern $element ([System.Windows.Automation.ExpandCollapsePattern])
+  if ($expand) { return $expand.Expand() }
+  $element.SetFocus()
+}
+
+function Set-Text($element) {
+  $value = Get-Pattern $element ([System.Windows.Automation.ValuePattern])
+  if (-not $value -or $value.Current.IsReadOnly) { Refuse 'unreachable' }
+  $text = if ($request.replace) { $request.text } else { $value.Current.Value + $request.text }
+  $value.SetValue($text)
+  if ($value.Current.Value -ne $text) { Refuse 'unreachable' }
+}
+
+$names = @{
+  Enter = '{ENTER}'; Tab = '{TAB}'; Space = ' '; Backspace = '{BACKSPACE}'; Delete = '{DELETE}'; Home = '{HOME}'
+  End = '{END}'; PageUp = '{PGUP}'; PageDown = '{PGDN}'; Up = '{UP}'; Down = '{DOWN}'; Left = '{LEFT}'; Right = '{RIGHT}'
+}
+
+function Send-Key($window) {
+  # Keys go to whoever has the focus, so it must still be this window.
+  if ([Orvanta.Native]::GetForegroundWindow() -ne $window) { Refuse 'unreachable' }
+  $key = $names[$request.key]
+  if (-not $key) { $key = if ($request.key.Length -gt 1) { "{$($request.key)}" } else { $request.key.ToLower() } }
+  $held = ''
+  if ($request.primary) { $held += '^' }
+  if ($request.shift) { $held += '+' }
+  [System.Windows.Forms.SendKeys]::SendWait($held + $key)
+}
+
+try {
+  if ($request.op -eq 'probe') { Answer @{ ok = $true } }
+  if ($request.op -eq 'windows') { Answer @{ windows = @(Get-Windows) } }
+  if ($request.op -eq 'launch') {
+    if (-not $request.app.executable) { Refuse 'unreachable' }
+    if ($request.file) { Start-Process -FilePath $request.app.executable -ArgumentList "`"$($request.file)`"" }
+    else { Start-Process -FilePath $request.app.executable }
+    Answer @{ ok = $true }
+  }
+  $window = [IntPtr][long]$request.window
+  $root = $automation::FromHandle($window)
+  switch ($request.op) {
+    'read' { Answer (Read-Window $root $request.maxElements $request.maxDepth) }
+    'focus' {
+      if ([Orvanta.Native]::IsIconic($window)) { [void][Orvanta.Native]::ShowWindow($window, 9) }
+      if (-not [Orvanta.Native]::SetForegroundWindow($window)) { Refuse 'unreachable' }
+    }
+    'click' { Invoke-Click (Find-Element $root) }
+    'type' { Set-Text (Find-Element $root) }
+    'key' { Send-Key $window }
+    default { Refuse 'unsupported_platform' }
+  }
+  Answer @{ ok = $true }
+} catch {
+  Refuse 'unreachable'
+}
