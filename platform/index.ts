@@ -31,6 +31,7 @@ export interface Platform {
   readonly power: Power
   readonly shortcuts: GlobalShortcuts
   readonly accessibility: Accessibility
+  readonly privacy: Privacy
   readonly updates: UpdateClient
 }
 
@@ -397,6 +398,17 @@ export interface Desktop {
 export interface Accessibility {
   /** Asks for it, or puts back what the user had. */
   use(wanted: boolean): Promise<void>
+}
+
+/** What the user lets this application see and operate. Only macOS asks; nothing here is called elsewhere. */
+export interface Privacy {
+  /** Whether it may operate other programs. `ask` has the system put the question to the user. */
+  isTrusted(ask: boolean): boolean
+  /** The system's own word for whether it may see the screen. */
+  screenAccess(): string
+  askForScreen(): Promise<void>
+  /** A page of the system's settings, by its address. */
+  openSettings(address: string): Promise<void>
 }
 
 // --- Newer releases of the application ---

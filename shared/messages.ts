@@ -77,6 +77,17 @@ import type {
   CommunicationRecord,
   DocumentEmailDraftRequest,
 } from './communications.ts'
+import type {
+  AllowedApp,
+  AuditEntry,
+  ComputerControlMode,
+  ComputerControlStatus,
+  ConsentAnswer,
+  ConsentRequest,
+  DesktopActionUpdate,
+  DesktopToolFailure,
+  DesktopToolResult,
+} from './computer-control/index.ts'
 import type { DesktopConfig } from './config.ts'
 import type { CachedDashboardSnapshot, DashboardFilters, DashboardSnapshot } from './dashboard.ts'
 import type { DocumentPdfInput, DocumentPdfOptions, DocumentPdfSnapshot, DocumentPdfTarget } from './document-pdf.ts'
@@ -294,6 +305,27 @@ export interface RequestTypes {
   voiceSpeakCancel: { asks: { utteranceId: string }; gets: unknown }
   voiceNotes: { asks: { chatId: number }; gets: VoiceNote[] }
   voiceNoteSave: { asks: VoiceNoteInput; gets: VoiceNote }
+  computerControlStatus: { asks: void; gets: ComputerControlStatus }
+  computerControlSetMode: { asks: { mode: ComputerControlMode }; gets: ComputerControlStatus }
+  computerControlAddApp: { asks: { app: AllowedApp }; gets: ComputerControlStatus }
+  computerControlRemoveApp: { asks: { name: string }; gets: ComputerControlStatus }
+  /** Those that could be allowed. */
+  computerControlRunningApps: { asks: void; gets: AllowedApp[] }
+  computerControlSetCommand: { asks: { commandId: string; enabled: boolean }; gets: ComputerControlStatus }
+  computerControlAudit: { asks: { limit?: number }; gets: AuditEntry[] }
+  computerControlRevokeGrants: { asks: void; gets: ComputerControlStatus }
+  computerControlRespondConsent: { asks: ConsentAnswer; gets: void }
+  computerControlStop: { asks: void; gets: void }
+  computerControlRequestPermission: {
+    asks: { permission: 'accessibility' | 'screen_recording' }
+    gets: ComputerControlStatus
+  }
+  computerControlOpenSystemSettings: { asks: { pane: 'accessibility' | 'automation' | 'screen_recording' }; gets: void }
+  /** Only in a development run that asks for it. */
+  computerControlRunAction: {
+    asks: { tool: string; arguments: Record<string, unknown> }
+    gets: DesktopToolResult | DesktopToolFailure
+  }
   voiceNoteRead: { asks: VoiceNoteKey; gets: { format: VoiceNote['format']; bytes: Uint8Array } }
 }
 
@@ -330,6 +362,10 @@ export interface EventTypes {
   voiceTranscript: VoiceTranscript
   voiceListeningEnded: { sessionId: string }
   liveVoiceEvent: LiveVoiceEvent
+  computerControlStatusChanged: ComputerControlStatus
+  /** Null once the question is closed. */
+  computerControlConsentRequested: ConsentRequest | null
+  computerControlActionUpdated: DesktopActionUpdate
 }
 
 export type Asks<K extends RequestKey> = K extends keyof RequestTypes ? RequestTypes[K]['asks'] : unknown

@@ -301,16 +301,21 @@ const startApplication = async (application: Application): Promise<void> => {
 
   let stopOtherAutomation = async (): Promise<void> => {}
   if (!facts.storeBuild) {
-    const control = createComputerControl({ getWindow: liveWindow, access, realtime, log })
+    const control = createComputerControl({
+      platform,
+      getWindow: liveWindow,
+      access,
+      realtime,
+      helperScript: join(codeFolder, 'main', 'computer-control-helper.js'),
+      clock,
+      log,
+    })
     registerComputerControlIpc(requests, control)
     life.onQuit(() => control.dispose())
     stopOtherAutomation = async () => {
-      const stopped = control.service.stop()
-      // It is awaited last; until then its failure must not count as unhandled.
-      stopped.catch(() => {})
-      await control.service.setMode('off')
-      await control.service.revokeGrants()
-      await stopped
+      const { service } = control
+      // All of them are done, whatever becomes of one: a setting that can't be stored holds all the same.
+      await Promise.allSettled([service.stop(), service.setMode('off'), service.revokeGrants()])
     }
   }
 

@@ -99,6 +99,12 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
     power,
     shortcuts,
     accessibility,
+    privacy: {
+      isTrusted: () => true,
+      screenAccess: () => 'granted',
+      askForScreen: async () => undefined,
+      openSettings: async () => undefined,
+    },
     updates,
     page: window => browser.page(window),
     close,

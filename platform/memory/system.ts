@@ -32,6 +32,9 @@ export interface MemoryScript {
   lockState: ReturnType<Power['lockState']>
   /** Another program has every global shortcut. */
   shortcutsTaken: boolean
+  /** What macOS would answer. */
+  trusted: boolean
+  screenAccess: string
 }
 
 /** What the application has asked of the system, the oldest first. */
@@ -42,6 +45,9 @@ export interface MemoryCalls {
   openUrl: string[]
   openPath: string[]
   reveal: string[]
+  openSettings: string[]
+  /** The rights that the user was asked for. */
+  askRight: ('accessibility' | 'screen')[]
   registerLinks: string[]
   setApplicationId: string[]
   /** Why the application could not go on. */
@@ -59,7 +65,16 @@ export interface ShownNotice extends Notice {
 export interface MemorySystem
   extends Pick<
     Platform,
-    'life' | 'dialogs' | 'opener' | 'vault' | 'notifications' | 'tray' | 'power' | 'shortcuts' | 'accessibility'
+    | 'life'
+    | 'dialogs'
+    | 'opener'
+    | 'vault'
+    | 'notifications'
+    | 'tray'
+    | 'power'
+    | 'shortcuts'
+    | 'accessibility'
+    | 'privacy'
   > {
   script: MemoryScript
   calls: MemoryCalls
@@ -104,6 +119,8 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
     idleSeconds: 0,
     lockState: 'unlocked',
     shortcutsTaken: false,
+    trusted: true,
+    screenAccess: 'granted',
   }
   const calls: MemoryCalls = {
     openFiles: [],
@@ -112,6 +129,8 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
     openUrl: [],
     openPath: [],
     reveal: [],
+    openSettings: [],
+    askRight: [],
     registerLinks: [],
     setApplicationId: [],
     fail: [],
@@ -158,6 +177,19 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
     accessibility: {
       async use(wanted) {
         accessible = wanted
+      },
+    },
+    privacy: {
+      isTrusted(ask) {
+        if (ask) calls.askRight.push('accessibility')
+        return script.trusted
+      },
+      screenAccess: () => script.screenAccess,
+      async askForScreen() {
+        calls.askRight.push('screen')
+      },
+      async openSettings(address) {
+        calls.openSettings.push(address)
       },
     },
     life: {

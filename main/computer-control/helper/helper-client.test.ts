@@ -73,6 +73,20 @@ it('replaces a helper that hangs, and ignores what it still says', async () => {
   expect(log).toHaveBeenCalledTimes(2)
 })
 
+it('ends a helper that nobody uses, and no other', async () => {
+  const { client, last, processes } = start()
+  const run = client.run(windows, 1_000)
+  client.rest()
+  last().say({ id: 1, ok: true, result })
+  await run
+  expect(last().kill).not.toHaveBeenCalled()
+  client.rest()
+  expect(last().kill).toHaveBeenCalledOnce()
+  client.run(windows, 1_000).catch(() => undefined)
+  expect(processes).toHaveLength(2)
+  client.dispose()
+})
+
 it('starts none once it was disposed of', async () => {
   const { client, last, processes } = start()
   const run = client.run(windows, 1_000)

@@ -67,6 +67,14 @@ export class HelperProcessClient {
     }
   }
 
+  /** Ends a helper that nobody uses. The next run starts another, which knows nothing of what this one has read. */
+  rest(): void {
+    if (this.running) return
+    const { process } = this
+    this.process = null
+    process?.kill()
+  }
+
   dispose(): void {
     this.disposed = true
     const { process } = this

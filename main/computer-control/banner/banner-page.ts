@@ -1,0 +1,68 @@
+import { bannerText, type ConsentRequest, consentCopy } from '../../../shared/computer-control/index.ts'
+
+export const BANNER_STOP_URL = 'orvanta-computer-control:stop'
+export const BANNER_CONSENT_URL_PREFIX = 'orvanta-computer-control:consent/'
+
+const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+const escaped = (text: string): string => text.replace(/[&<>"']/g, sign => signs[sign] ?? sign)
+
+const page = (content: string): string => `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
+<title>Vyn AI is controlling this computer</title>
+<style>
+  * { box-sizing: border-box }
+  body {
+    margin: 0; height: 100vh; overflow: hidden; display: flex; align-items: center; justify-content: center; gap: 14px;
+    padding: 0 16px; color: #fff; background: linear-gradient(90deg, #1f5f1a 30%, #3da91f);
+    font: 500 13px/17px "IBM Plex Sans", system-ui, sans-serif; user-select: none; cursor: default;
+  }
+  a {
+    height: 30px; padding: 0 14px; display: inline-flex; align-items: center; border-radius: 6px; white-space: nowrap;
+    border: 1px solid rgb(255 255 255 / .55); font-weight: 600; text-decoration: none; color: #1f5f1a; background: #fff;
+  }
+  a:hover { filter: brightness(.94) }
+  .stop { color: #fff; background: #a41d33 }
+  .dot { flex: none; width: 8px; height: 8px; border-radius: 50%; background: #fff; animation: pulse 1.6s infinite }
+  .text { min-width: 0; overflow: hidden; text-overflow: ellipsis; white-space: nowrap }
+  .question { display: flex; flex-direction: column; align-items: center; gap: 10px; max-width: 720px }
+  .question p { margin: 0; text-align: center; overflow-wrap: anywhere; font-weight: 400 }
+  .question div { display: flex; gap: 14px }
+  @keyframes pulse {
+    from { box-shadow: 0 0 0 4px rgb(255 255 255 / .45) }
+    to { box-shadow: 0 0 0 8px rgb(255 255 255 / 0) }
+  }
+  @media (prefers-reduced-motion: reduce) {
+    .dot { animation: none; box-shadow: 0 0 0 4px rgb(255 255 255 / .35) }
+  }
+</style>
+</head>
+<body>${content}</body>
+</html>`
+
+export const bannerPage = (app: string | null): string =>
+  page(
+    `<span class="dot" aria-hidden="true"></span><span class="text">${escaped(bannerText(app))}</span>` +
+      `<a class="stop" href="${BANNER_STOP_URL}">Stop (Esc)</a>`,
+  )
+
+/** What was asked for, with the program's name in bold. */
+const question = (request: ConsentRequest): string => {
+  const body = escaped(consentCopy(request).body)
+  const name = escaped(request.app ?? '')
+  // Given as a function, since a name may hold signs that a replacement would read.
+  return name === '' ? body : body.replace(name, () => `<b>${name}</b>`)
+}
+
+export const consentPage = (request: ConsentRequest): string => {
+  const link = (decision: string, words: string, kind = '') =>
+    `<a${kind} href="${BANNER_CONSENT_URL_PREFIX}${encodeURIComponent(request.id)}/${decision}">${words}</a>`
+  const links = [
+    request.grantable ? link('allow_chat', 'Allow for this chat') : '',
+    link('allow_once', 'Allow once'),
+    link('deny', 'Don&#39;t allow', ' class="stop"'),
+  ]
+  return page(`<div class="question"><p><b>Vyn AI</b> · ${question(request)}</p><div>${links.join('')}</div></div>`)
+}

@@ -1,0 +1,118 @@
+import {
+  isComputerControlTool,
+  normalizeAllowedApp,
+  normalizeComputerControlMode,
+  normalizeConsentDecision,
+} from '../../shared/computer-control/index.ts'
+import { boundedPositiveInteger, fields, isNonBlankText } from '../../shared/plain-checks.ts'
+import { noInput, type Requests } from '../core/index.ts'
+import { COMMAND_ID } from './policy/policy.ts'
+import type { ComputerControlRuntime } from './runtime.ts'
+import type { SettingsPane } from './tools/hooks.ts'
+
+const RECENT = 50
+const MOST_RECENT = 500
+const CONSENT_ID = /^[0-9a-f-]{36}$/i
+const panes: readonly SettingsPane[] = ['accessibility', 'automation', 'screen_recording']
+
+/** The value, unless there is none: then the sentence. */
+const have = <T>(value: T | null | undefined, sentence: string): T => {
+  if (value === null || value === undefined) throw new Error(sentence)
+  return value
+}
+
+/** What the screens may ask of computer control, each for the application's own page alone. */
+export const registerComputerControlIpc = (
+  requests: Requests,
+  { service, auditRecent, openSystemSettings }: ComputerControlRuntime,
+): void => {
+  const only = { mainFrameOnly: 'This request must come from the Orvanta window.' }
+
+  requests.handle('computerControlStatus', noInput, () => service.status(), only)
+  requests.handle(
+    'computerControlSetMode',
+    value => have(normalizeComputerControlMode(fields(value).mode), 'That computer-control mode is not valid.'),
+    mode => service.setMode(mode),
+    only,
+  )
+  requests.handle(
+    'computerControlAddApp',
+    value => have(normalizeAllowedApp(fields(value).app), 'That app name is not valid.'),
+    app => service.addApp(app),
+    only,
+  )
+  requests.handle(
+    'computerControlRemoveApp',
+    value => {
+      const { name } = fields(value)
+      return have(isNonBlankText(name, 120) ? name : null, 'That app name is not valid.')
+    },
+    name => service.removeApp(name),
+    only,
+  )
+  requests.handle('computerControlRunningApps', noInput, () => service.runningApps(), only)
+  requests.handle(
+    'computerControlSetCommand',
+    value => {
+      const { commandId, enabled } = fields(value)
+      const isSound = typeof commandId === 'string' && COMMAND_ID.test(commandId) && typeof enabled === 'boolean'
+      return have(isSound ? { commandId, enabled } : null, 'That command setting is not valid.')
+    },
+    ({ commandId, enabled }) => service.setCommand(commandId, enabled),
+    only,
+  )
+  requests.handle(
+    'computerControlAudit',
+    value => Math.min(boundedPositiveInteger(fields(value).limit) || RECENT, MOST_RECENT),
+    limit => auditRecent(limit),
+    only,
+  )
+  requests.handle('computerControlRevokeGrants', noInput, () => service.revokeGrants(), only)
+  requests.handle(
+    'computerControlRespondConsent',
+    value => {
+      const { id, decision } = fields(value)
+      const given = normalizeConsentDecision(decision)
+      const isSound = typeof id === 'string' && CONSENT_ID.test(id) && given !== null
+      return have(isSound ? { id, decision: given } : null, 'That consent answer is not valid.')
+    },
+    ({ id, decision }) => {
+      if (!service.respondConsent(id, decision)) throw new Error('That request is no longer waiting for an answer.')
+    },
+    only,
+  )
+  requests.handle('computerControlStop', noInput, () => service.stop(), only)
+  requests.handle(
+    'computerControlRequestPermission',
+    value => {
+      const { permission } = fields(value)
+      const asked = permission === 'accessibility' || permission === 'screen_recording' ? permission : null
+      return have(asked, 'That permission is not one Orvanta asks for.')
+    },
+    permission => {
+      service.requestPermission(permission)
+      return service.status()
+    },
+    only,
+  )
+  requests.handle(
+    'computerControlOpenSystemSettings',
+    value =>
+      have(
+        panes.find(pane => pane === fields(value).pane),
+        'That settings pane is not known.',
+      ),
+    pane => openSystemSettings(pane),
+    only,
+  )
+  requests.handle(
+    'computerControlRunAction',
+    value => {
+      if (!service.snapshot().dev) throw new Error('The developer hook is not enabled.')
+      const { tool, arguments: given } = fields(value)
+      return { tool: have(isComputerControlTool(tool) ? tool : null, 'That tool is not known.'), given: fields(given) }
+    },
+    ({ tool, given }) => service.runLocal(tool, given),
+    only,
+  )
+}
