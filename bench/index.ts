@@ -1,6 +1,7 @@
 // `npm run bench`. To add a figure, add what measures it to the list.
 
 import { bridgeFigures } from './bridge.ts'
+import { conversationFigures } from './conversation.ts'
 import { dashboardFigures } from './dashboard.ts'
 import type { Figure } from './figure.ts'
 import { filesFigures } from './files.ts'
@@ -17,6 +18,7 @@ const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
   dashboardFigures,
   workspaceFigures,
   recordFigures,
+  conversationFigures,
   gatewayPolicy,
   posLists,
   filesFigures,

@@ -6,11 +6,10 @@ import { Application } from '../e2e/running-application.ts'
 import { signedInAs, signIn } from '../e2e/sign-in-page.ts'
 import { startServices } from '../local-services/index.ts'
 import { type Figure, median, milliseconds } from './figure.ts'
+import { NO_FRAME_DROPPED_MS } from './frames.ts'
 
 const RECORDS = 10_000
 const ROUNDS = 5
-/** The display shows a frame every 16.7 ms: after a dropped one it is twice that. */
-const NO_FRAME_DROPPED_MS = 25
 
 /** The longest time between two frames while the list is scrolled, first as with a wheel, then in leaps. */
 const longestFrame = (page: Page): Promise<number> =>

@@ -6,12 +6,11 @@ import { Application } from '../e2e/running-application.ts'
 import { signedInAs, signIn } from '../e2e/sign-in-page.ts'
 import { startServices } from '../local-services/index.ts'
 import { type Figure, median, milliseconds } from './figure.ts'
+import { longestFrame, NO_FRAME_DROPPED_MS } from './frames.ts'
 
 const ROUNDS = 5
 const RESULTS = 1_000
 const KEY_EVERY_MS = 80
-/** The display shows a frame every 16.7 ms: after a dropped one it is twice that. */
-const NO_FRAME_DROPPED_MS = 25
 
 /** From the click until the browser has painted what it led to. */
 const clickToPaint = (page: Page, name: string): Promise<number> =>
@@ -44,28 +43,14 @@ const routeChange = async (page: Page): Promise<number> => {
 }
 
 /** The longest time between two frames while texts are typed quickly into the dialog that a shortcut opens. */
-const longestFrame = async (page: Page, shortcut: 'F' | 'K', texts: string[]): Promise<number> => {
+const longestFrameWhileTyping = async (page: Page, shortcut: 'F' | 'K', texts: string[]): Promise<number> => {
   const longest: number[] = []
   for (const text of texts) {
     await page.keyboard.down('Control')
     await page.keyboard.press(shortcut)
     await page.keyboard.up('Control')
     await page.locator('input[role=combobox]').wait()
-    const typing = page.evaluate(
-      time =>
-        new Promise<number>(resolve => {
-          let [begun, last, most] = [0, 0, 0]
-          const frame = (now: number) => {
-            if (last) most = Math.max(most, now - last)
-            else begun = now
-            last = now
-            if (now - begun < time) requestAnimationFrame(frame)
-            else resolve(most)
-          }
-          requestAnimationFrame(frame)
-        }),
-      text.length * KEY_EVERY_MS,
-    )
+    const typing = longestFrame(page, text.length * KEY_EVERY_MS)
     await page.keyboard.type(text, { delay: KEY_EVERY_MS })
     longest.push(await typing)
     await page.keyboard.press('Escape')
@@ -101,14 +86,12 @@ export const workspaceFigures = async (): Promise<Figure[]> => {
       ...milliseconds({ 'change to a loaded page': await routeChange(page) }, 100),
       ...milliseconds(
         {
-          [`longest frame while typing in the search, with ${RESULTS} results`]: await longestFrame(page, 'F', [
-            'lamps in',
-            'oak desk',
-            'green chair',
-            'tea table',
-            'rugs',
-          ]),
-          'longest frame while typing in the palette': await longestFrame(page, 'K', [
+          [`longest frame while typing in the search, with ${RESULTS} results`]: await longestFrameWhileTyping(
+            page,
+            'F',
+            ['lamps in', 'oak desk', 'green chair', 'tea table', 'rugs'],
+          ),
+          'longest frame while typing in the palette': await longestFrameWhileTyping(page, 'K', [
             'new product',
             'customer',
             'expense',
