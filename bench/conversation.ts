@@ -24,7 +24,7 @@ const openingTime = (page: Page, title: string, newest: string): Promise<number>
   page.evaluate(
     (wanted, text) =>
       new Promise<number>((resolve, reject) => {
-        setTimeout(() => reject(new Error(`${wanted} was not opened: ${document.body.innerText}`)), 10_000)
+        setTimeout(() => reject(new Error(`${wanted} was not opened`)), 10_000)
         const begun = performance.now()
         const rows = [...document.querySelectorAll<HTMLElement>('aside button')]
         rows.find(row => row.textContent?.startsWith(wanted))?.click()
@@ -145,7 +145,6 @@ export const conversationFigures = async (): Promise<Figure[]> => {
     })
     const frames: number[] = []
     for (let round = 0; round < ROUNDS; round++) frames.push(await streaming(application, services, chatId))
-    console.log(openings, typing, frames)
     return [
       // The first one reads it.
       ...milliseconds(

@@ -1,5 +1,5 @@
 import { File, Folder } from 'lucide-react'
-import type { RefObject } from 'react'
+import { memo, type RefObject } from 'react'
 import type { VynAiReference } from '../../../shared/assistant/index.ts'
 import { fileSize, Notice } from '../../kit/index.ts'
 import { Chip, ChipList, ReferenceChips } from '../chips.tsx'
@@ -14,7 +14,7 @@ import { MessageField } from './message-field.tsx'
 import { TurnGuidance } from './turn-guidance.tsx'
 
 /** Where the next message is written, with all that goes along with it. */
-export const Composer = ({ field }: { field: RefObject<HTMLTextAreaElement | null> }) => (
+export const Composer = memo(({ field }: { field: RefObject<HTMLTextAreaElement | null> }) => (
   <section aria-label="Your message" className={styles.zone}>
     <DraftProject />
     <EmailHint />
@@ -35,7 +35,7 @@ export const Composer = ({ field }: { field: RefObject<HTMLTextAreaElement | nul
     </div>
     <TurnGuidance />
   </section>
-)
+))
 
 /** Where a new chat will be filed. */
 const DraftProject = () => {

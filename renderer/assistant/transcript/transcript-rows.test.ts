@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { normalizeVynAiQuestion, type VynAiMessage, type VynAiMessageFailure } from '../../../shared/assistant/index.ts'
 import { dividerLabel, elapsedLabel, startOfDay } from './message-times.ts'
-import { transcriptRows } from './transcript-rows.ts'
+import { startsGroup, transcriptRows } from './transcript-rows.ts'
 
 const start = Date.UTC(2026, 2, 12, 14)
 const at = (milliseconds: number) => new Date(start + milliseconds).toISOString()
@@ -18,7 +18,7 @@ const superseded = { superseded_at: at(5_000) }
 
 it('stands messages of ten minutes under one time, and counts those that nobody sees', () => {
   const grouped = (messages: VynAiMessage[]) =>
-    transcriptRows(messages, false).rows.map(row => [row.message.id, row.startsGroup])
+    transcriptRows(messages, false).rows.map(row => [row.message.id, startsGroup(row)])
   expect(
     grouped([
       message(1, 'owner'),

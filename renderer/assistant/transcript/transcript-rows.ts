@@ -9,8 +9,8 @@ const GROUP_GAP_MS = 600_000
 
 export interface TranscriptRow {
   message: VynAiMessage
-  /** The time of the message stands above it. */
-  startsGroup: boolean
+  /** The message before it, shown or not. */
+  before: VynAiMessage | undefined
   /** What the owner wrote after the message's question. */
   answers: readonly string[]
   /** It failed with the very words of the reply before. */
@@ -28,7 +28,8 @@ export interface TranscriptRows {
 const isDrawn = (message: VynAiMessage) =>
   !message.internal && (message.role !== 'system' || systemNoticeBody(message) !== '')
 
-const startsGroup = (message: VynAiMessage, before: VynAiMessage | undefined): boolean => {
+/** Whether the time of the message stands above it. Told only of rows that are drawn: reading times takes its time. */
+export const startsGroup = ({ message, before }: Pick<TranscriptRow, 'message' | 'before'>): boolean => {
   const time = sentAt(message.created_at)
   if (message.role === 'system' || Number.isNaN(time)) return false
   const gap = time - sentAt(before?.created_at ?? null)
@@ -62,7 +63,7 @@ export const transcriptRows = (messages: readonly VynAiMessage[], showSuperseded
     if (isDrawn(message))
       rows.push({
         message,
-        startsGroup: startsGroup(message, visible[place - 1]),
+        before: visible[place - 1],
         answers: message.question ? answersAfter(visible, place) : none,
         repeatsResult: counts && repeatsResult(message, counted),
       })

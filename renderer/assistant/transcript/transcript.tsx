@@ -1,7 +1,7 @@
 import { ArrowDown, History } from 'lucide-react'
 import { Fragment, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { VynAiActivitySnapshot, VynAiMessage } from '../../../shared/assistant/index.ts'
-import { Button, Spinner, useNextPageSentinel } from '../../kit/index.ts'
+import { Button, classes, Spinner, useNextPageSentinel } from '../../kit/index.ts'
 import { messageActivitySnapshots } from '../activity/message-activity.ts'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
 import { VynAiJobsStatus } from '../jobs-status.tsx'
@@ -14,11 +14,12 @@ import { ReplyRow } from './reply-row.tsx'
 import { RowAction } from './row-action.tsx'
 import styles from './transcript.module.css'
 import type { TranscriptEnd } from './transcript-end.ts'
-import { type TranscriptRow, transcriptRows } from './transcript-rows.ts'
+import { startsGroup, type TranscriptRow, transcriptRows } from './transcript-rows.ts'
 import { VynAiWelcome } from './welcome.tsx'
 
-/** Rows that are drawn at once. Earlier ones follow as the reader comes near them. */
-const ROWS_AT_ONCE = 40
+/** A chat opens with its newest rows. Earlier ones follow as the reader comes near them. */
+const FIRST_ROWS = 20
+const MORE_ROWS = 40
 
 /** The open conversation, newest message last. */
 export const Transcript = ({ end, onOpenTasks }: { end: TranscriptEnd; onOpenTasks: () => void }) => {
@@ -36,7 +37,7 @@ export const Transcript = ({ end, onOpenTasks }: { end: TranscriptEnd; onOpenTas
         className={styles.scroller}
         onScroll={end.onScroll}
       >
-        <div className={styles.content}>
+        <div className={classes(styles.content, isEmpty && styles.empty)}>
           {!isEmpty && <Rows key={chatId} end={end} />}
           {!isEmpty && <AwaitedJobs onOpenTasks={onOpenTasks} />}
           {isEmpty && !isLoading && <VynAiWelcome />}
@@ -63,8 +64,9 @@ const AwaitedJobs = ({ onOpenTasks }: { onOpenTasks: () => void }) => (
 
 /** The first row that is drawn, and what draws more of them above it. */
 const useEarlierRows = (count: number, { scroller }: TranscriptEnd) => {
-  const [held, setHeld] = useState(Math.max(0, count - ROWS_AT_ONCE))
-  const start = Math.min(held, Math.max(0, count - ROWS_AT_ONCE))
+  const latest = Math.max(0, count - FIRST_ROWS)
+  const [held, setHeld] = useState(latest)
+  const start = Math.min(held, latest)
   const fromEnd = useRef<number | null>(null)
 
   const sentinel = useNextPageSentinel({
@@ -73,7 +75,7 @@ const useEarlierRows = (count: number, { scroller }: TranscriptEnd) => {
     fetchNextPage: () => {
       const area = scroller.current
       fromEnd.current = area && area.scrollTop < 1 ? area.scrollHeight : null
-      setHeld(Math.max(0, start - ROWS_AT_ONCE))
+      setHeld(Math.max(0, start - MORE_ROWS))
     },
   })
 
@@ -116,7 +118,7 @@ const Rows = ({ end }: { end: TranscriptEnd }) => {
       {rows.slice(start).map((row, place) => (
         <Fragment key={row.message.id}>
           {superseded > 0 && toggleAt === start + place && <SupersededToggle count={superseded} />}
-          {row.startsGroup && <TimeDivider createdAt={row.message.created_at} today={today} />}
+          {startsGroup(row) && <TimeDivider createdAt={row.message.created_at} today={today} />}
           <Row row={row} activity={activities.get(row.message.id)} />
         </Fragment>
       ))}
