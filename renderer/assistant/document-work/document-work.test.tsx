@@ -49,16 +49,17 @@ it('sends feedback once, however uncertain its delivery', async () => {
     () => ({ error: 'These documents have changed.', retry_same_token: false }),
   ])
   await press('Send feedback')
-  expect(screen.getByRole('alert').textContent).toBe(
+  expect((await screen.findByRole('alert')).textContent).toBe(
     'Feedback could not be confirmed. Retry to check the same request.',
   )
   await press('Close')
   await press('Give feedback')
   expect([field().readOnly, field().value]).toEqual([true, '  Book it to Utilities '])
   await press('Retry feedback')
-  expect(screen.getByRole('alert').textContent).toBe('The service did not answer.')
+  await screen.findByText('The service did not answer.')
   await press('Retry feedback')
-  expect([field().readOnly, screen.getByRole('alert').textContent]).toEqual([false, 'These documents have changed.'])
+  await screen.findByText('These documents have changed.')
+  expect(field().readOnly).toBe(false)
 
   await user.type(field(), 'costs')
   await press('Send feedback')
@@ -67,7 +68,7 @@ it('sends feedback once, however uncertain its delivery', async () => {
   expect([second, third]).toEqual([first, first])
   expect(last?.message).toBe('Book it to Utilities costs')
   expect(last?.clientToken).not.toBe(first?.clientToken)
-  expect(screen.getByText('Feedback sent. Vyn AI will review the requested changes.')).toBeDefined()
+  expect(await screen.findByText('Feedback sent. Vyn AI will review the requested changes.')).toBeDefined()
   expect(screen.queryByRole('button', { name: 'Give feedback' })).toBeNull()
   expect(conversation.get().messages.at(-1)?.body).toBe('Book it to Utilities costs')
 })
@@ -79,7 +80,7 @@ it('names what can’t be sent and leaves it to be corrected', async () => {
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Send feedback' }).disabled).toBe(true)
   await user.type(field(), 'Pasted\u0007')
   await press('Send feedback')
-  expect(screen.getByRole('alert').textContent).toBe('Enter feedback of up to 8,000 characters.')
+  expect((await screen.findByRole('alert')).textContent).toBe('Enter feedback of up to 8,000 characters.')
   expect([sent(), field().readOnly]).toEqual([[], false])
   await user.type(field(), '{Backspace}')
   await press('Send feedback')
@@ -100,7 +101,7 @@ it('opens one document at a time, and says why one does not open', async () => {
   await press('Open Journal Entry ACC-1')
   expect(openWorkDocument.mock.calls).toEqual([[{ chatId: 1, iterationId: uuid(1), documentIndex: 1 }]])
   await act(async () => refusals[0]?.())
-  expect(screen.getByRole('alert').textContent).toBe('The document could not be opened.')
+  expect((await screen.findByRole('alert')).textContent).toBe('The document could not be opened.')
   await press('Open Journal Entry ACC-1')
   expect(openWorkDocument).toHaveBeenCalledTimes(2)
 })
@@ -108,7 +109,7 @@ it('opens one document at a time, and says why one does not open', async () => {
 it('waits for approval, until a later reply tells how it went on', async () => {
   const waiting = work({ state: 'pending_approval', documents: [], can_give_feedback: false })
   const { assistant, conversation } = await open(waiting)
-  expect(screen.getByText(/^Waiting for an approver to approve in Approvals\./)).toBeDefined()
+  expect(await screen.findByText(/^Waiting for an approver to approve in Approvals\./)).toBeDefined()
   expect([screen.getByRole('link').getAttribute('href'), screen.queryByRole('list')]).toEqual([
     '#/native-approvals',
     null,
@@ -136,7 +137,7 @@ it('reviews the documents that were asked for last', async () => {
   const { rerender } = render(review(1))
   rerender(review(2))
   await act(async () => answers.get(uuid(1))?.answer(work({ summary: 'The old ones.' })))
-  expect(screen.getByText('Loading document review…')).toBeDefined()
+  expect(await screen.findByText('Loading document review…')).toBeDefined()
   await act(async () => answers.get(uuid(2))?.refuse())
   expect((await screen.findByRole('alert')).textContent).toMatch('The document request could not be loaded.')
   await userEvent.click(screen.getByRole('button', { name: 'Retry review' }))

@@ -82,7 +82,7 @@ it('saves a field when it is left, and only what has changed', async () => {
   expect(updateProject.mock.calls).toEqual([[{ projectId: 5, description: 'For the accountant ' }]])
   expect(field('Name').disabled).toBe(true)
   await settle()
-  expect(screen.getByText('Saved')).toBeDefined()
+  expect(await screen.findByText('Saved')).toBeDefined()
   expect(document.activeElement).toBe(field(/^Instructions/))
 })
 
@@ -90,13 +90,13 @@ it('refuses an empty name, and shows the saved text again that could not be repl
   const { user, field, updateProject, settle } = await open()
   await user.clear(field('Name'))
   await user.tab()
-  expect(screen.getByText('Use 1 to 120 characters for the name.')).toBeDefined()
+  expect(await screen.findByText('Use 1 to 120 characters for the name.')).toBeDefined()
   await user.type(field('Description'), ', too')
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Save' }).disabled).toBe(true)
   fireEvent.blur(field('Description'))
   expect(updateProject).toHaveBeenCalledTimes(1)
   await settle('Not today.')
-  expect(screen.getByRole('alert').textContent).toBe('Not today.')
+  expect((await screen.findByRole('alert')).textContent).toBe('Not today.')
   expect([field('Description').value, field('Name').value]).toEqual(['For the accountant', ''])
 })
 
@@ -122,19 +122,19 @@ it('adds and removes files up to the limit', async () => {
   const add = screen.getByRole<HTMLButtonElement>('button', { name: 'Add files' })
   selectAttachment.mockRejectedValueOnce(new Error('That attachment type is not permitted for security reasons.'))
   await user.click(add)
-  expect(screen.getByRole('alert').textContent).toMatch('not permitted')
+  expect((await screen.findByRole('alert')).textContent).toMatch('not permitted')
   await user.click(add)
-  expect([screen.getByText('new.csv'), screen.queryByRole('alert'), add.disabled]).toEqual([
+  expect([await screen.findByText('new.csv'), screen.queryByRole('alert'), add.disabled]).toEqual([
     expect.anything(),
     null,
     true,
   ])
-  expect(screen.getByText('Project · 1 chat · 20 files')).toBeDefined()
+  expect(await screen.findByText('Project · 1 chat · 20 files')).toBeDefined()
 
   await user.click(screen.getByRole('button', { name: 'Remove f3.csv' }))
   expect(screen.queryByText('f3.csv')).toBeNull()
   await settle('')
-  expect(screen.getByRole('alert').textContent).toBe('That file could not be removed.')
+  expect((await screen.findByRole('alert')).textContent).toBe('That file could not be removed.')
   expect(screen.getAllByRole('listitem').at(-1)?.textContent).toMatch('f3.csv')
 })
 

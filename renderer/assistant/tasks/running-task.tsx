@@ -1,4 +1,5 @@
-import { useId, useState } from 'react'
+import { useId, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { VynAiJob } from '../../../shared/assistant/index.ts'
 import { Button, classes, Notice, useOneRun } from '../../kit/index.ts'
 import { useConversation } from '../engine/index.ts'
@@ -19,9 +20,11 @@ export const RunningTask = ({ job, now }: { job: VynAiJob; now: number }) => {
   const [asks, setAsks] = useState(false)
   const { running, failure, forget, run } = useOneRun('Vyn could not cancel this task.')
   const title = useId()
+  const cancelButton = useRef<HTMLButtonElement>(null)
   const keep = () => {
-    setAsks(false)
+    flushSync(() => setAsks(false))
     forget()
+    cancelButton.current?.focus()
   }
   const cancel = () =>
     run(async () => {
@@ -33,7 +36,13 @@ export const RunningTask = ({ job, now }: { job: VynAiJob; now: number }) => {
       <ActivityDot status={job.status} />
       <h4 id={title}>{job.title}</h4>
       {!asks && (
-        <Button variant="text" aria-label={`Cancel ${job.title}`} disabled={running} onClick={() => setAsks(true)}>
+        <Button
+          ref={cancelButton}
+          variant="text"
+          aria-label={`Cancel ${job.title}`}
+          disabled={running}
+          onClick={() => setAsks(true)}
+        >
           Cancel
         </Button>
       )}

@@ -68,7 +68,7 @@ it('sorts the tasks of this chat and of others', async () => {
     ],
     1,
   )
-  expect(screen.getByText('3 running')).toBeDefined()
+  expect(await screen.findByText('3 running')).toBeDefined()
   expect(screen.getAllByRole('article').map(one => one.querySelector('h4')?.textContent)).toEqual(['First', 'Second'])
   const elsewhere = within(screen.getByRole('region', { name: 'Tasks in other chats' })).getAllByRole('button')
   expect(elsewhere.map(({ textContent }) => textContent)).toEqual(['Away and busyChat 8', 'AwayChat 8 · Cancelled'])
@@ -87,9 +87,9 @@ it('cancels a task after a question, and keeps the question when that fails', as
   const question = screen.getByRole('group', { name: 'Cancel Watch?' })
   assistant.instead.set('cancelJob', [() => new Error('')])
   await user.click(within(question).getByRole('button', { name: 'Yes' }))
-  expect(screen.getByRole('alert').textContent).toBe('Vyn could not cancel this task.')
+  expect((await screen.findByRole('alert')).textContent).toBe('Vyn could not cancel this task.')
   await user.click(within(question).getByRole('button', { name: 'Yes' }))
-  expect(screen.getByText('Nothing running in this chat.')).toBeDefined()
+  expect(await screen.findByText('Nothing running in this chat.')).toBeDefined()
 })
 
 it.each([
