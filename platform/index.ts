@@ -86,6 +86,8 @@ export interface LifeCycle {
   showAbout(): void
   /** Windows files notifications under this name. Nothing elsewhere. */
   setApplicationId(id: string): void
+  /** Has Windows and macOS start the application at login with these arguments, or no longer. Nothing elsewhere. */
+  startAtLogin(args: string[] | null): void
 }
 
 // --- Screens: the privileged scheme that serves the UI ---
@@ -327,19 +329,28 @@ export interface Notice {
   body: string
   /** Offers a text field where the system has one. */
   reply?: { placeholder: string }
+  /** The label of one button, where the system has them. */
+  button?: string
   /** What Windows hands back when the notification is opened; nothing elsewhere. */
   launch?: string
+  /** How Windows shows it, in its own markup, and the name by which it replaces an earlier one; nothing elsewhere. */
+  toast?: { tag: string; group: string; xml: string }
 }
 
 export interface NoticeEvents {
   clicked?(): void
   replied?(text: string): void
+  pressed?(): void
   closed?(): void
 }
 
 export interface Notifications {
+  /** Whether the system has notifications at all. */
+  available(): Promise<boolean>
   /** Resolves to its removal once the system has shown it; rejects when it has not. */
   show(notice: Notice, events: NoticeEvents): Promise<Stop>
+  /** Windows tells here what was done with any notification, one of an earlier start included. Silent elsewhere. */
+  onActivated(listener: (details: unknown) => void): Stop
 }
 
 export interface TrayState {

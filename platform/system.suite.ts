@@ -16,7 +16,7 @@ export interface Surroundings {
   opened(): string[]
   /** The notifications that the application has asked for, the oldest first. */
   notices(): Promise<Pick<Notice, 'title' | 'body'>[]>
-  onNotice(act: 'click' | 'reply' | 'dismiss', text?: string): Promise<void>
+  onNotice(act: 'click' | 'reply' | 'press' | 'dismiss', text?: string): Promise<void>
   tray: {
     tooltip(): Promise<string | null>
     click(): Promise<void>
@@ -167,14 +167,18 @@ export const describeSystem = (name: string, create: () => Promise<Surroundings>
       const events = {
         clicked: () => done.push('clicked'),
         replied: (text: string) => done.push(text),
+        pressed: () => done.push('pressed'),
         closed: () => done.push('closed'),
       }
-      await system.notifications.show({ ...notice, reply: { placeholder: 'Your answer' } }, events)
+      expect(await system.notifications.available()).toBe(true)
+      const offers = { reply: { placeholder: 'Your answer' }, button: 'Give feedback' }
+      await system.notifications.show({ ...notice, ...offers }, events)
       expect(await around.notices()).toEqual([notice])
       await around.onNotice('click')
       await around.onNotice('reply', 'yes')
+      await around.onNotice('press')
       await around.onNotice('dismiss')
-      await vi.waitFor(() => expect(done).toEqual(['clicked', 'yes', 'closed']))
+      await vi.waitFor(() => expect(done).toEqual(['clicked', 'yes', 'pressed', 'closed']))
     })
 
     it('keeps an icon in the tray whose click and menu work', async () => {

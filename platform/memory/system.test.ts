@@ -27,6 +27,7 @@ describeSystem('the system in memory', async () => {
       const [notice] = notices
       if (act === 'click') notice?.click()
       else if (act === 'reply') notice?.answer(text)
+      else if (act === 'press') notice?.press()
       else notice?.dismiss()
     },
     tray: {
@@ -56,6 +57,7 @@ it('refuses where a test takes a service away', async () => {
   Object.assign(script, { vault: false, notifications: false, tray: false })
   expect(await vault.available()).toBe(false)
   await expect(vault.encrypt('secret')).rejects.toThrow()
+  expect(await notifications.available()).toBe(false)
   await expect(notifications.show({ title: 'One', body: '' }, {})).rejects.toThrow()
   expect(await tray.set({ tooltip: '', icon: '', menu: [], click: () => undefined })).toBe(false)
 })

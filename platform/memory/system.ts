@@ -50,6 +50,7 @@ export interface MemoryCalls {
   askRight: ('accessibility' | 'screen')[]
   registerLinks: string[]
   setApplicationId: string[]
+  startAtLogin: (string[] | null)[]
   /** Why the application could not go on. */
   fail: string[]
   showAbout: { name: string; version: string; owner: string }[]
@@ -59,6 +60,7 @@ export interface MemoryCalls {
 export interface ShownNotice extends Notice {
   click(): void
   answer(text: string): void
+  press(): void
   dismiss(): void
 }
 
@@ -89,6 +91,8 @@ export interface MemorySystem
     openUrl(url: string): void
     activate(): void
     windowsClosed(): void
+    /** Windows tells what was done with a notification. */
+    noticeActivated(details: unknown): void
     power(event: Parameters<Power['on']>[0]): void
     /** The user presses the keys; answers whether the application has them. */
     shortcut(accelerator: string): boolean
@@ -133,6 +137,7 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
     askRight: [],
     registerLinks: [],
     setApplicationId: [],
+    startAtLogin: [],
     fail: [],
     showAbout: [],
   }
@@ -142,6 +147,7 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
   const urls = new Listeners<[url: string]>()
   const activations = new Listeners()
   const allClosed = new Listeners()
+  const activatedNotices = new Listeners<[details: unknown]>()
   const power = { lock: new Listeners(), unlock: new Listeners(), suspend: new Listeners(), resume: new Listeners() }
   const shortcuts = new Map<string, () => void>()
   let key = randomBytes(KEY_BYTES)
@@ -222,6 +228,9 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
       setApplicationId(id) {
         calls.setApplicationId.push(id)
       },
+      startAtLogin(args) {
+        calls.startAtLogin.push(args)
+      },
     },
     dialogs: {
       async openFiles(options, owner) {
@@ -257,6 +266,8 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
       decrypt: async bytes => unseal(openKey(), bytes),
     },
     notifications: {
+      available: async () => script.notifications,
+      onActivated: listener => activatedNotices.add(listener),
       async show(notice: Notice, events: NoticeEvents) {
         if (!script.notifications) throw new Error('There are no notifications.')
         const leave = () => {
@@ -268,6 +279,7 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
           ...notice,
           click: () => events.clicked?.(),
           answer: text => events.replied?.(text),
+          press: () => events.pressed?.(),
           dismiss: () => {
             if (leave()) events.closed?.()
           },
@@ -305,6 +317,7 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
       openUrl: url => urls.emit(url),
       activate: () => activations.emit(),
       windowsClosed: () => allClosed.emit(),
+      noticeActivated: details => activatedNotices.emit(details),
       power(event) {
         if (event === 'lock' || event === 'unlock') script.lockState = event === 'lock' ? 'locked' : 'unlocked'
         power[event].emit()

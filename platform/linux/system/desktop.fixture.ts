@@ -173,9 +173,10 @@ export const startDesktop = async () => {
     },
     notices: async () =>
       (await notifyCalls()).map(([, values]) => ({ title: String(values[3]?.value), body: String(values[4]?.value) })),
-    async onNotice(id: number, act: 'click' | 'reply' | 'dismiss', text: string) {
+    async onNotice(id: number, act: 'click' | 'reply' | 'press' | 'dismiss', text: string) {
       const details = {
         click: ['ActionInvoked', 'us', new Variant('s', 'default')],
+        press: ['ActionInvoked', 'us', new Variant('s', 'button')],
         reply: ['NotificationReplied', 'us', new Variant('s', text)],
         dismiss: ['NotificationClosed', 'uu', new Variant('u', 2)],
       } as const

@@ -104,6 +104,7 @@ export const createLife = (options: LifeOptions): LinuxLife => {
         })
     },
     setApplicationId: () => undefined,
+    startAtLogin: () => undefined,
     windowsClosed: () => allClosed.emit(),
     close() {
       for (const signal of signals) process.off(signal, onSignal)

@@ -8,6 +8,10 @@ const SERVER: BusObject = {
   interface: 'org.freedesktop.Notifications',
 }
 
+/** Nobody has the name on the bus, nor could be started for it. */
+const isNobodyThere = (failure: unknown): boolean =>
+  /\.(ServiceUnknown|NameHasNoOwner|Spawn\.\w+)$/.test(String((failure as { type?: unknown }).type))
+
 const escapeMarkup = (text: string): string =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
@@ -21,6 +25,25 @@ export class DesktopNotifications implements Notifications {
     private readonly icon: string,
   ) {}
 
+  async available(): Promise<boolean> {
+    try {
+      await this.bus.connect()
+    } catch {
+      return false
+    }
+    try {
+      await this.prepare()
+      return true
+    } catch (failure) {
+      // A server that doesn't answer now may do so later.
+      return !isNobodyThere(failure)
+    }
+  }
+
+  onActivated(): Stop {
+    return () => undefined
+  }
+
   async show(notice: Notice, events: NoticeEvents): Promise<Stop> {
     const capabilities = await this.prepare()
     const { library } = await this.bus.connect()
@@ -30,6 +53,7 @@ export class DesktopNotifications implements Notifications {
       actions.push('inline-reply', 'Reply')
       hints['x-kde-reply-placeholder-text'] = new library.Variant('s', notice.reply.placeholder)
     }
+    if (notice.button) actions.push('button', notice.button)
     const body = capabilities.includes('body-markup') ? escapeMarkup(notice.body) : notice.body
     const [id] = (await this.bus.call(SERVER, 'Notify', 'susssasa{sv}i', [
       'Orvanta',
@@ -58,6 +82,7 @@ export class DesktopNotifications implements Notifications {
       })
     await on('ActionInvoked', (events, action) => {
       if (action === 'default') events.clicked?.()
+      else if (action === 'button') events.pressed?.()
     })
     await on('NotificationReplied', (events, text) => events.replied?.(String(text)))
     await on('NotificationClosed', (events, _why, id) => {

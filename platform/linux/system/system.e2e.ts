@@ -268,6 +268,7 @@ describe('a Linux desktop', () => {
     expect(await alone.life.claimSingleInstance()).toBe(true)
     expect(await alone.vault.available()).toBe(false)
     await expect(alone.vault.encrypt('secret')).rejects.toThrow()
+    expect(await alone.notifications.available()).toBe(false)
     await expect(alone.notifications.show({ title: 'One', body: '' }, {})).rejects.toThrow()
     expect(await alone.tray.set({ tooltip: '', icon: '', menu: [], click: () => undefined })).toBe(false)
     await expect(alone.dialogs.openFiles({})).rejects.toThrow('This desktop offers no file dialog.')
