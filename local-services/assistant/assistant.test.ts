@@ -115,6 +115,26 @@ it('serves a workspace under an identity of its own, and keeps its chats apart',
   expect(pos.of('vyn-ai.event')).toEqual([])
 })
 
+it('asks its questions also where no chat is open, and takes the answer from there', async () => {
+  const desk = await Desk.atPos(services)
+  const pending = async () => (await desk.get('/clarifications?status=pending&limit=50')).clarifications
+  const { chat, id: message_id } = await desk.ask('Draft an invoice')
+  const [asked] = await pending()
+  expect(asked).toMatchObject({ chat_id: chat, message_id, state: 'pending', prompt: 'Who is the invoice for?' })
+  const path = `/vyn-ai/clarifications/${asked.id}/answer`
+  const body = { revision: 1, answer: asked.options[0].label }
+  const key = randomUUID()
+  const { data } = await desk.call('POST', path, body, key)
+  expect(data.clarification).toEqual({ ...asked, state: 'answered' })
+  expect((await desk.call('POST', path, body, key)).data).toEqual(data)
+  expect((await desk.call('POST', path, body)).error.code).toBe('QUESTION_CLOSED')
+  const { messages } = await desk.settled(chat, data.answer_message_id)
+  expect(messages[0].body).toContain('What should be on the invoice')
+  expect(await pending()).toMatchObject([{ message_id: messages[0].id }])
+  await desk.send('3 milk pans', { chat_id: chat })
+  expect(await pending()).toEqual([])
+})
+
 it('stops at once and takes up what comes next', async () => {
   const desk = await Desk.atPos(services)
   services.switches.setAssistant({ working: false })

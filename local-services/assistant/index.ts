@@ -12,6 +12,7 @@
 //   switches.setAssistant({ hears: ['approve', 'confirm approval'] })          // what the person says aloud, also in
 //                                                                              // live conversations (live-voice.ts)
 //   switches.fault({ path: '/vyn-ai/chats/messages', drop: 'after' })          // accepted, but nobody hears of it
+//   switches.fault({ path: '/vyn-ai/automation-settings', delay: 60_000 })     // a pause that nobody confirms
 //   switches.fault({ path: '/vyn-ai/chats', status: 403, code: 'DEVICE_MISMATCH' })
 //   switches.pushToAssistant('mara', 'vyn-ai.event', frame)       // any frame, sound or not
 //   switches.decideDocuments('mara', true)                        // approves what “Submit it” waits for
@@ -30,6 +31,7 @@ import { prepareAutomations } from './automations/beginning.ts'
 import type { Rule } from './automations/rule.ts'
 import { prepareChats } from './beginning.ts'
 import { Chats, now, type Publish, sameOwner } from './chats.ts'
+import { Clarifications } from './clarifications.ts'
 import { Connections } from './connections.ts'
 import { DocumentWorks } from './document-works.ts'
 import { Jobs } from './jobs.ts'
@@ -48,6 +50,7 @@ import {
   type ProjectFile,
   permissionModes,
 } from './records.ts'
+import { backgroundRoutes } from './routes/background.ts'
 import { chatRoutes } from './routes/chats.ts'
 import { invalid } from './routes/common.ts'
 import { connectionRoutes } from './routes/connections.ts'
@@ -82,6 +85,7 @@ export class Assistant {
   readonly mail: MailStore
   readonly automations: Automations
   readonly connections: Connections
+  readonly clarifications: Clarifications
   readonly memories = new Memories()
   readonly voice: VoiceLine
   private readonly wishes = new Map<string, Preferences>()
@@ -94,6 +98,7 @@ export class Assistant {
     readonly voices: Voices,
   ) {
     this.chats = new Chats(publish, this.conditions)
+    this.clarifications = new Clarifications(this.chats)
     this.jobs = new Jobs(this.chats, this.conditions)
     this.works = new DocumentWorks(this.chats)
     this.turns = new Turns(world, this, publish)
@@ -257,5 +262,6 @@ export const assistantRoutes = (assistant: Assistant): Hono<SignedInEnv> => {
   mailRoutes(app, assistant)
   productDescriptionRoutes(app, assistant)
   voiceRoutes(app, assistant)
+  backgroundRoutes(app, assistant)
   return app
 }

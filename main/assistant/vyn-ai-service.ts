@@ -1,5 +1,6 @@
 import { approvalVoiceMethods } from './client/approval-voice.ts'
 import { attachmentMethods } from './client/attachments.ts'
+import { backgroundMethods } from './client/background.ts'
 import { chatMethods } from './client/chats.ts'
 import { connectionMethods } from './client/connections.ts'
 import { customizationMethods } from './client/customizations.ts'
@@ -41,6 +42,7 @@ export const createVynAiService = (services: AssistantServices) => {
     ...approvalVoiceMethods(transport),
     ...liveVoiceMethods(transport),
     ...desktopActionMethods(transport),
+    ...backgroundMethods(transport),
   }
 }
 

@@ -3,6 +3,7 @@
 // with a sentence instead.
 
 export * from './activity.ts'
+export * from './background.ts'
 export * from './blocked-files.ts'
 export * from './chat-events.ts'
 export * from './chats.ts'
@@ -13,7 +14,7 @@ export * from './control-plane-events.ts'
 export * from './customizations.ts'
 export * from './desktop-action.ts'
 export * from './document-work.ts'
-export { acceptEach, withoutControlCharacters } from './fields.ts'
+export { acceptEach, withoutControlCharacters, withoutHiddenCharacters } from './fields.ts'
 export * from './files.ts'
 export * from './jobs.ts'
 export * from './limits.ts'
