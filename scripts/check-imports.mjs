@@ -35,6 +35,8 @@ const features = {
     'updates',
     'approvals',
     'computer-control-helper',
+    // The assistant without a window: its questions, finished work, the tray and the end.
+    'background',
     'computer-control',
   ],
   renderer: [
@@ -54,6 +56,8 @@ const features = {
     'voice',
     'computer-control',
     'approvals',
+    // What the assistant may do while no window is open.
+    'background',
     'assistant',
     // What the assistant does by itself once the user has agreed.
     'automations',

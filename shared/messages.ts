@@ -67,6 +67,7 @@ import type {
   VynAiStreamEvent,
   VynAiTranscriptPage,
 } from './assistant/index.ts'
+import type { BackgroundAiPreferences, BackgroundAiStatus } from './background-ai.ts'
 import type { EventKey, OneWayKey, RequestKey } from './channels.ts'
 import type { ProductMediaSelection, SaveFileRequest } from './chosen-files.ts'
 import type {
@@ -215,6 +216,10 @@ export interface RequestTypes {
   approvalReviewReconcile: { asks: { viewId: string }; gets: void }
   approvalReviewRecoveries: { asks: void; gets: ApprovalRecovery[] }
   approvalReviewRecover: { asks: { recoveryId: string }; gets: void }
+  backgroundAiStatus: { asks: void; gets: BackgroundAiStatus }
+  /** What isn't named stays as it is. */
+  backgroundAiConfigure: { asks: Partial<BackgroundAiPreferences>; gets: BackgroundAiStatus }
+  backgroundAiQuit: { asks: void; gets: void }
   backgroundAiNavigation: { asks: void; gets: BackgroundAiNavigation | null }
   vynAiDocumentNavigation: { asks: void; gets: DocumentReviewTarget | null }
   vynAiChats: { asks: VynAiChatFilter; gets: { chats: VynAiChatSummary[] } }
@@ -355,6 +360,7 @@ export interface EventTypes {
   approvalReviewAutomaticReady: void
   approvalReviewEvent: ApprovalReviewEvent
   backgroundAiNavigate: void
+  backgroundAiStatusChanged: BackgroundAiStatus
   vynAiDocumentNavigate: void
   voiceShortcutRequested: void
   voiceShortcutStatusChanged: VoiceShortcutStatus

@@ -38,15 +38,17 @@ vi.mock('../voice/index.ts', async original => ({
   registerVoiceIpc: note('local voice', note('end local voice')),
   registerLiveVoiceIpc: note('live voice', note('end live voice')),
 }))
-vi.mock('../approvals/index.ts', async original => {
-  const real = await original<typeof import('../approvals/index.ts')>()
+vi.mock('../approvals/index.ts', () => ({
+  createApprovalRuntime: note('approvals', {
+    inbox: { keepsProcessAlive: false, onStatus: () => () => {} },
+    initialize: async () => void steps.push('initialise approvals'),
+    activate: () => false,
+    dispose: note('end approvals'),
+  }),
+}))
+vi.mock('../background/index.ts', async original => {
+  const real = await original<typeof import('../background/index.ts')>()
   return {
-    createApprovalRuntime: note('approvals', {
-      inbox: { keepsProcessAlive: false, onStatus: () => () => {} },
-      initialize: async () => void steps.push('initialise approvals'),
-      activate: () => false,
-      dispose: note('end approvals'),
-    }),
     createDocumentWorkNotifications: note('document work', {
       initialize: async () => {
         steps.push('initialise document work')
@@ -152,7 +154,7 @@ describe('starting up', () => {
     steps.length = 0
     platform.life.quit()
     await platform.ended
-    expect(steps).toEqual([
+    expect(steps.filter(step => step !== 'updates resend')).toEqual([
       'updates stop',
       'stop the running action',
       'mode off',

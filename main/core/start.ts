@@ -3,13 +3,13 @@ import type { Platform } from '../../platform/index.ts'
 import { errorText } from '../../shared/failures.ts'
 import { settings } from '../../shared/settings.ts'
 import type { ShortcutCommand } from '../../shared/shortcuts.ts'
+import { createApprovalRuntime } from '../approvals/index.ts'
+import { createVynAiService, RealtimeService, registerAssistant } from '../assistant/index.ts'
 import {
   type BackgroundAiRuntime,
-  createApprovalRuntime,
   createBackgroundAiRuntime,
   createDocumentWorkNotifications,
-} from '../approvals/index.ts'
-import { createVynAiService, RealtimeService, registerAssistant } from '../assistant/index.ts'
+} from '../background/index.ts'
 import { registerCommunications } from '../communications/index.ts'
 import { createComputerControl, registerComputerControlIpc } from '../computer-control/index.ts'
 import { DocumentOutputs, registerDocumentOutput } from '../document-output/index.ts'
@@ -296,6 +296,12 @@ const startApplication = async (application: Application): Promise<void> => {
     realtime,
     getWindow: liveWindow,
     showWindow: showMainWindow,
+    facts,
+    file: new StateFile(join(facts.userData, 'document-notifications.json')),
+    notifications: platform.notifications,
+    opener: platform.opener,
+    clock,
+    log,
   })
   life.onQuit(() => documentNotifications.dispose())
 
@@ -348,15 +354,19 @@ const startApplication = async (application: Application): Promise<void> => {
       onStatus: listener => approvals.inbox.onStatus(() => listener(approvals.inbox.status())),
       activate: details => approvals.activate(details),
     },
+    facts,
+    file: new StateFile(join(facts.userData, 'background-ai.json')),
     life,
-    arguments: facts.arguments,
+    notifications: platform.notifications,
+    tray: platform.tray,
     clock,
+    log,
   })
   application.setBackgroundAi(backgroundAi)
   life.onQuit(() => backgroundAi.dispose())
   life.onQuit(() => realtime.disconnect())
 
-  mainWindow.allow(!backgroundLaunch(facts.arguments))
+  mainWindow.allow(backgroundAi.shouldShowWindow())
 
   await backgroundAi.initialize()
   await approvals.initialize()

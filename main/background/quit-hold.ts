@@ -11,6 +11,7 @@ export const holdFirstQuit = (
   life: Pick<LifeCycle, 'onQuitRequest' | 'quit'>,
   clock: Clock,
   finish: () => Promise<void>,
+  passed: () => void = () => undefined,
 ): Stop => {
   let state: 'waiting' | 'holding' | 'passed' = 'waiting'
   return life.onQuitRequest(request => {
@@ -23,6 +24,7 @@ export const holdFirstQuit = (
       if (state === 'passed') return
       state = 'passed'
       stopTimer()
+      passed()
       life.quit()
     }
     stopTimer = clock.after(QUIT_HOLD_MS, pass)

@@ -1,0 +1,2 @@
+export { type BackgroundAiRuntime, createBackgroundAiRuntime } from './background-ai-runtime.ts'
+export { createDocumentWorkNotifications } from './documents/document-work-notifications.ts'
