@@ -121,9 +121,13 @@ export class Application {
 
   /** After the main window was opened anew. */
   async findPage(): Promise<Page> {
-    const { platform, window } = this
-    if (!platform || !window) throw new Error('The application has no window')
-    await until('the first screen', () => this.shown && window.state.visible && window.url !== '')
+    const { platform } = this
+    if (!platform) throw new Error('The application has ended')
+    // It may be about to open another one.
+    const window = await until('the first screen', () => {
+      const latest = this.window
+      return this.shown && latest?.state.visible && latest.url !== '' ? latest : null
+    })
     this.page = await platform.page(window)
     this.page.setDefaultTimeout(PATIENCE)
     return this.page

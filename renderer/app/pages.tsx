@@ -7,12 +7,6 @@ import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
 import type { RecordDetailProps } from '../record-detail/index.ts'
 import type { ContactListProps, ProductListProps } from '../records/index.ts'
 import { lazyPage } from '../shell/index.ts'
-import { ComingPage } from './coming-page.tsx'
-
-/** Names a page that is still to be built. */
-const later =
-  <Props extends object>(name: string): ComponentType<Props> =>
-  () => <ComingPage name={name} />
 
 type NoProps = Record<never, never>
 
@@ -102,7 +96,8 @@ export const VynAiCustomizationsPage = lazyPage<NoProps>(
 export const VynAiConnectionsPage = lazyPage<NoProps>(
   async () => (await import('../assistant/index.ts')).VynAiConnectionsPage,
 )
-export const BackgroundAiSettingsPage = later<NoProps>('Background AI settings')
+// Small, and loaded already with its entries in the frame's menu.
+export { BackgroundAiSettingsPage } from '../background/index.ts'
 export const NativeApprovalsPage = lazyPage<NoProps>(
   async () => (await import('../approvals/index.ts')).NativeApprovalsPage,
 )

@@ -20,7 +20,12 @@ export const scriptBridge = ({ storeBuild = false } = {}) => {
     qr: {},
     api: vi.fn<(request: RendererApiRequest) => Promise<unknown>>(async () => []),
     approvalInbox: { takeNavigation: done(null), onNavigate: on('approvals') },
-    backgroundAi: { takeNavigation: done(null), onNavigate: on('background') },
+    backgroundAi: {
+      status: done({ enabled: false }),
+      onStatus: on('background status'),
+      takeNavigation: done(null),
+      onNavigate: on('background'),
+    },
     vynAi: { takeDocumentNavigation: done(null), onDocumentNavigate: on('document') },
     voiceShortcut: { pending: done(null), onRequested: on('voice') },
     communications: {},

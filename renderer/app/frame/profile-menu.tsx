@@ -1,6 +1,7 @@
 import { ChevronDown, Info, RefreshCw, Trash2, UserRound } from 'lucide-react'
 import { useState } from 'react'
 import type { RendererSession } from '../../../shared/session.ts'
+import { BackgroundAiMenu } from '../../background/index.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import { Menu, MenuItem, MenuSeparator, Picture } from '../../kit/index.ts'
 import { AccountDeletionDialog } from '../../session/index.ts'
@@ -61,6 +62,7 @@ export const ProfileMenu = ({
             Delete account
           </MenuItem>
         )}
+        <BackgroundAiMenu />
         <MenuItem icon={UserRound} onSelect={() => void onLogout()}>
           Log out
         </MenuItem>
