@@ -34,9 +34,9 @@ const features = {
     'voice',
     'updates',
     'approvals',
-    'computer-control-helper',
     // The assistant without a window: its questions, finished work, the tray and the end.
     'background',
+    'computer-control-helper',
     'computer-control',
   ],
   renderer: [
