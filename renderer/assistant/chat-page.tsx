@@ -5,6 +5,7 @@ import { useLiveVoice } from '../voice/index.ts'
 import styles from './chat-page.module.css'
 import { effectivePermissionMode } from './choices/permission-modes.ts'
 import { Composer } from './composer/composer.tsx'
+import { ControlConsent, ControlContext, useOwnControl } from './control/use-control.tsx'
 import { VynAiDocumentReview } from './document-work/document-review.tsx'
 import {
   ConversationContext,
@@ -51,6 +52,7 @@ export const VynAiPage = ({
   useEscape(isTalking, live.stop)
   const rail = useRail({ keepsOpen: isTalking })
   const tasks = useTasks({ keepsOpen: isTalking })
+  const control = useOwnControl(conversation)
   const [dialog, setDialog] = useState<PageDialog | null>(null)
   const project = useProjectPage(conversation, library)
 
@@ -115,14 +117,16 @@ export const VynAiPage = ({
             />
           ) : (
             <section aria-label="Conversation" className={styles.column}>
-              <LiveVoiceContext value={live}>
-                <VoiceContext value={pageVoice}>
-                  <ChatHeader rail={rail} tasks={tasks} onOpenProject={openProject} />
-                  <Transcript end={end} onOpenTasks={tasks.show} />
-                </VoiceContext>
-                <RequestedReview target={documentReview} onClose={onCloseDocumentReview} />
-                <Composer field={field} />
-              </LiveVoiceContext>
+              <ControlContext value={control}>
+                <LiveVoiceContext value={live}>
+                  <VoiceContext value={pageVoice}>
+                    <ChatHeader rail={rail} tasks={tasks} onOpenProject={openProject} />
+                    <Transcript end={end} onOpenTasks={tasks.show} />
+                  </VoiceContext>
+                  <RequestedReview target={documentReview} onClose={onCloseDocumentReview} />
+                  <Composer field={field} />
+                </LiveVoiceContext>
+              </ControlContext>
             </section>
           )}
           {tasks.open && (
@@ -136,6 +140,7 @@ export const VynAiPage = ({
           )}
           <VynAiTasksPanel tasks={tasks} />
         </div>
+        <ControlConsent control={control} />
         <PageDialogs dialog={dialog} onClose={() => setDialog(null)} onOpenProject={openProject} />
       </LibraryContext>
     </ConversationContext>

@@ -158,6 +158,45 @@ export const ConfirmDialog = ({
   )
 }
 
+/** One question with answers of its own, the safest first: that one has the focus. Escape means `onClose`. */
+export const QuestionDialog = ({
+  open,
+  title,
+  mark,
+  question,
+  onClose,
+  busy = false,
+  initialFocus,
+  answers,
+  children,
+}: Layer & {
+  /** Stands before the title. */
+  mark: ReactNode
+  question: ReactNode
+  busy?: boolean
+  answers: ReactNode
+  /** What the answer is about. */
+  children: ReactNode
+}) => {
+  const { popup, onOpenChange } = useLayer({ open, busy, onClose })
+  return (
+    <AlertDialog.Root open={open} onOpenChange={onOpenChange}>
+      <AlertDialog.Portal>
+        <AlertDialog.Backdrop forceRender className={styles.backdrop} />
+        <AlertDialog.Popup {...popup} className={styles.dialog} initialFocus={initialFocus}>
+          <AlertDialog.Title className={classes(styles.title, styles.question, styles.marked)}>
+            {mark}
+            {title}
+          </AlertDialog.Title>
+          <AlertDialog.Description className={styles.consequence}>{question}</AlertDialog.Description>
+          <div className={styles.matter}>{children}</div>
+          <footer className={styles.actions}>{answers}</footer>
+        </AlertDialog.Popup>
+      </AlertDialog.Portal>
+    </AlertDialog.Root>
+  )
+}
+
 /** Covers the whole window. It is named and described by what it shows. */
 export const WindowLayer = ({
   open,

@@ -21,7 +21,7 @@ export {
 export { type CsvCell, createCsv } from './csv.ts'
 export { tellCutText } from './cut-text.ts'
 export { DateField } from './date-field.tsx'
-export { ConfirmDialog, Dialog, Drawer, WindowLayer } from './dialog.tsx'
+export { ConfirmDialog, Dialog, Drawer, QuestionDialog, WindowLayer } from './dialog.tsx'
 export { ErrorBoundary } from './error-boundary.tsx'
 export { isRefusal, messageOf } from './failure-message.ts'
 export { CheckBox, ChoiceList, Field, SelectField, TextArea, TextField } from './field.tsx'

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { Button, classes } from '../../kit/index.ts'
 import quiet from '../../styles/quiet.module.css'
+import { ControlStatus, useIsControlling } from '../control/use-control.tsx'
 import { TURN_TEXTS, useConversation, useConversationState, useTurn } from '../engine/index.ts'
 import { VynAiJobsStatus } from '../jobs-status.tsx'
 import { StatusDot } from '../status-dot.tsx'
@@ -17,6 +18,8 @@ export const TurnStatus = ({ onOpenTasks }: { onOpenTasks: () => void }) => {
   const awaitingAnswer = useAwaitingAnswer()
   const asks = useConversationState(endsInQuestion)
   const jobs = useAwaitedJobs()
+  const isControlling = useIsControlling()
+  if (isControlling) return <ControlStatus />
   if (busy) return <RunningTurn />
   if (!isLoading && ['blocked', 'blocked_without_reply', 'not_started'].includes(state))
     return <Pill tone="red">{pill}</Pill>

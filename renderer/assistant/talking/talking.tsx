@@ -1,6 +1,7 @@
 import { Mic } from 'lucide-react'
 import { classes, IconButton } from '../../kit/index.ts'
 import { useLiveVoice, VynAiLiveListening } from '../../voice/index.ts'
+import { useControl } from '../control/use-control.tsx'
 import { useConversationState } from '../engine/index.ts'
 import styles from './talking.module.css'
 import { useMayStartTalking, usePageLiveVoice, useTalkingOnShortcut } from './use-talking.ts'
@@ -39,10 +40,11 @@ export const LiveVoicePanel = () => {
   const isShown = useLiveVoice(live, ({ active, error }) => active || error !== '')
   const mayStart = useMayStartTalking()
   const question = useOpenQuestion()
+  const consent = useControl(state => state.consent?.id ?? null)
   useTalkingOnShortcut()
   if (!isShown) return null
   const retry = () => {
     if (mayStart && live.isAvailable() && !live.get().active) live.toggle()
   }
-  return <VynAiLiveListening live={live} attentionKey={question} onRetry={retry} />
+  return <VynAiLiveListening live={live} attentionKey={consent ?? question} onRetry={retry} />
 }

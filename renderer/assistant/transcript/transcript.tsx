@@ -3,6 +3,7 @@ import { Fragment, useEffect, useLayoutEffect, useMemo, useRef, useState } from 
 import type { VynAiActivitySnapshot, VynAiMessage } from '../../../shared/assistant/index.ts'
 import { Button, classes, Spinner, useNextPageSentinel } from '../../kit/index.ts'
 import { messageActivitySnapshots } from '../activity/message-activity.ts'
+import { ControlSteps } from '../control/use-control.tsx'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
 import { VynAiJobsStatus } from '../jobs-status.tsx'
 import { VynAiSystemNotice } from '../system-notice.tsx'
@@ -124,6 +125,7 @@ const Rows = ({ end }: { end: TranscriptEnd }) => {
       ))}
       <MissingOutcome />
       {superseded > 0 && toggleAt === null && <SupersededToggle count={superseded} />}
+      <ControlSteps />
       <ReplyInProgress onGrowth={() => follow({ instant: true })} />
     </>
   )
