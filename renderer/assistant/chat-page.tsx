@@ -62,8 +62,9 @@ export const VynAiPage = ({
     else conversation.change({ pendingCaret: conversation.get().draft.length })
   }
   const openProject = (projectId: number) => {
-    // It would go on unseen.
+    // They would go on unseen.
     live.stop()
+    pageVoice?.readAloud.stop()
     conversation.change({ projectPageId: projectId, error: '' })
     library.expandProject(projectId)
     void library.loadProjectFiles(projectId)
