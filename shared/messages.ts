@@ -1,5 +1,4 @@
-// What each message carries, beside its name in channels.ts. A message that is not listed carries `unknown`
-// until the feature that owns it describes it here.
+// What each message carries, beside its name in channels.ts.
 
 import type {
   AccountDeletionIdentityCheck,
@@ -306,10 +305,15 @@ export interface RequestTypes {
   voiceModels: { asks: void; gets: VoiceModelSnapshot }
   /** Of recognition and one voice, the default one unless named. Answers once they are installed. */
   voiceEnsureModels: { asks: { voice?: string }; gets: VoiceModelSnapshot }
+  voiceListenStart: { asks: { sessionId: string }; gets: void }
+  voiceListenReset: { asks: { sessionId: string }; gets: void }
+  /** Gets all that was said in the session. */
+  voiceListenStop: { asks: { sessionId: string }; gets: { text: string } }
   voiceSpeak: { asks: SpeakRequest; gets: SpokenAudio }
   voiceSpeakCancel: { asks: { utteranceId: string }; gets: unknown }
   voiceNotes: { asks: { chatId: number }; gets: VoiceNote[] }
   voiceNoteSave: { asks: VoiceNoteInput; gets: VoiceNote }
+  voiceNoteRead: { asks: VoiceNoteKey; gets: { format: VoiceNote['format']; bytes: Uint8Array } }
   computerControlStatus: { asks: void; gets: ComputerControlStatus }
   computerControlSetMode: { asks: { mode: ComputerControlMode }; gets: ComputerControlStatus }
   computerControlAddApp: { asks: { app: AllowedApp }; gets: ComputerControlStatus }
@@ -331,7 +335,6 @@ export interface RequestTypes {
     asks: { tool: string; arguments: Record<string, unknown> }
     gets: DesktopToolResult | DesktopToolFailure
   }
-  voiceNoteRead: { asks: VoiceNoteKey; gets: { format: VoiceNote['format']; bytes: Uint8Array } }
 }
 
 export interface OneWayTypes {
@@ -374,7 +377,7 @@ export interface EventTypes {
   computerControlActionUpdated: DesktopActionUpdate
 }
 
-export type Asks<K extends RequestKey> = K extends keyof RequestTypes ? RequestTypes[K]['asks'] : unknown
-export type Gets<K extends RequestKey> = K extends keyof RequestTypes ? RequestTypes[K]['gets'] : unknown
-export type Signal<K extends OneWayKey> = K extends keyof OneWayTypes ? OneWayTypes[K] : unknown
-export type Payload<K extends EventKey> = K extends keyof EventTypes ? EventTypes[K] : unknown
+export type Asks<K extends RequestKey> = RequestTypes[K]['asks']
+export type Gets<K extends RequestKey> = RequestTypes[K]['gets']
+export type Signal<K extends OneWayKey> = OneWayTypes[K]
+export type Payload<K extends EventKey> = EventTypes[K]

@@ -7,6 +7,7 @@ import {
   backgroundLaunch,
   type Clock,
   errorText,
+  fromMainWindow,
   type LiveWindow,
   type Log,
   noInput,
@@ -62,7 +63,6 @@ export interface BackgroundAiRuntime {
 }
 
 const RESTORE_AGAIN_MS = 60_000
-const mainFrameOnly = 'This request must come from the Orvanta window.'
 
 /** Ties the assistant's background work to the desktop: its notifications, the tray, the login and the end. */
 export const createBackgroundAiRuntime = (requests: Requests, options: BackgroundAiOptions): BackgroundAiRuntime => {
@@ -192,9 +192,9 @@ export const createBackgroundAiRuntime = (requests: Requests, options: Backgroun
       },
       () => service.dispose(),
     ),
-    requests.handle('backgroundAiStatus', noInput, () => service.status(), { mainFrameOnly }),
-    requests.handle('backgroundAiConfigure', unread, change => service.configure(change), { mainFrameOnly }),
-    requests.handle('backgroundAiQuit', noInput, () => life.quit(), { mainFrameOnly }),
+    requests.handle('backgroundAiStatus', noInput, () => service.status(), fromMainWindow),
+    requests.handle('backgroundAiConfigure', unread, change => service.configure(change), fromMainWindow),
+    requests.handle('backgroundAiQuit', noInput, () => life.quit(), fromMainWindow),
     requests.handle(
       'backgroundAiNavigation',
       noInput,
@@ -203,7 +203,7 @@ export const createBackgroundAiRuntime = (requests: Requests, options: Backgroun
         navigation = null
         return asked && asked.scope === backgroundScope(currentSession()) ? asked.target : null
       },
-      { mainFrameOnly },
+      fromMainWindow,
     ),
   ]
   if (isWindows)

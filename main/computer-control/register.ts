@@ -5,7 +5,7 @@ import {
   normalizeConsentDecision,
 } from '../../shared/computer-control/index.ts'
 import { boundedPositiveInteger, fields, isNonBlankText } from '../../shared/plain-checks.ts'
-import { noInput, type Requests } from '../core/index.ts'
+import { fromMainWindow, noInput, type Requests } from '../core/index.ts'
 import { COMMAND_ID } from './policy/policy.ts'
 import type { ComputerControlRuntime } from './runtime.ts'
 import type { SettingsPane } from './tools/hooks.ts'
@@ -26,20 +26,18 @@ export const registerComputerControlIpc = (
   requests: Requests,
   { service, auditRecent, openSystemSettings }: ComputerControlRuntime,
 ): void => {
-  const only = { mainFrameOnly: 'This request must come from the Orvanta window.' }
-
-  requests.handle('computerControlStatus', noInput, () => service.status(), only)
+  requests.handle('computerControlStatus', noInput, () => service.status(), fromMainWindow)
   requests.handle(
     'computerControlSetMode',
     value => have(normalizeComputerControlMode(fields(value).mode), 'That computer-control mode is not valid.'),
     mode => service.setMode(mode),
-    only,
+    fromMainWindow,
   )
   requests.handle(
     'computerControlAddApp',
     value => have(normalizeAllowedApp(fields(value).app), 'That app name is not valid.'),
     app => service.addApp(app),
-    only,
+    fromMainWindow,
   )
   requests.handle(
     'computerControlRemoveApp',
@@ -48,9 +46,9 @@ export const registerComputerControlIpc = (
       return have(isNonBlankText(name, 120) ? name : null, 'That app name is not valid.')
     },
     name => service.removeApp(name),
-    only,
+    fromMainWindow,
   )
-  requests.handle('computerControlRunningApps', noInput, () => service.runningApps(), only)
+  requests.handle('computerControlRunningApps', noInput, () => service.runningApps(), fromMainWindow)
   requests.handle(
     'computerControlSetCommand',
     value => {
@@ -59,15 +57,15 @@ export const registerComputerControlIpc = (
       return have(isSound ? { commandId, enabled } : null, 'That command setting is not valid.')
     },
     ({ commandId, enabled }) => service.setCommand(commandId, enabled),
-    only,
+    fromMainWindow,
   )
   requests.handle(
     'computerControlAudit',
     value => Math.min(boundedPositiveInteger(fields(value).limit) || RECENT, MOST_RECENT),
     limit => auditRecent(limit),
-    only,
+    fromMainWindow,
   )
-  requests.handle('computerControlRevokeGrants', noInput, () => service.revokeGrants(), only)
+  requests.handle('computerControlRevokeGrants', noInput, () => service.revokeGrants(), fromMainWindow)
   requests.handle(
     'computerControlRespondConsent',
     value => {
@@ -79,9 +77,9 @@ export const registerComputerControlIpc = (
     ({ id, decision }) => {
       if (!service.respondConsent(id, decision)) throw new Error('That request is no longer waiting for an answer.')
     },
-    only,
+    fromMainWindow,
   )
-  requests.handle('computerControlStop', noInput, () => service.stop(), only)
+  requests.handle('computerControlStop', noInput, () => service.stop(), fromMainWindow)
   requests.handle(
     'computerControlRequestPermission',
     value => {
@@ -93,7 +91,7 @@ export const registerComputerControlIpc = (
       service.requestPermission(permission)
       return service.status()
     },
-    only,
+    fromMainWindow,
   )
   requests.handle(
     'computerControlOpenSystemSettings',
@@ -103,7 +101,7 @@ export const registerComputerControlIpc = (
         'That settings pane is not known.',
       ),
     pane => openSystemSettings(pane),
-    only,
+    fromMainWindow,
   )
   requests.handle(
     'computerControlRunAction',
@@ -113,6 +111,6 @@ export const registerComputerControlIpc = (
       return { tool: have(isComputerControlTool(tool) ? tool : null, 'That tool is not known.'), given: fields(given) }
     },
     ({ tool, given }) => service.runLocal(tool, given),
-    only,
+    fromMainWindow,
   )
 }

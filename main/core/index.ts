@@ -23,6 +23,7 @@ export { errorName, type Log } from './log.ts'
 export { onPageLeft } from './page-life.ts'
 export { isSiteFailure, isVynFailure } from './refusals.ts'
 export {
+  fromMainWindow,
   type LiveWindow,
   noInput,
   type Requests,

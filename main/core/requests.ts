@@ -9,6 +9,9 @@ export interface HandlerOptions {
   mainFrameOnly?: string
 }
 
+/** For requests that only the application's own page may make, and that have no sentence of their own for others. */
+export const fromMainWindow: HandlerOptions = { mainFrameOnly: 'This request must come from the Orvanta window.' }
+
 /** Where features register what they answer. Each request has one handler. */
 export interface Requests {
   /** `read` turns what the screens sent into the handler's input, or fails with the sentence for the user. */

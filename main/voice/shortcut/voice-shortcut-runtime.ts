@@ -3,6 +3,7 @@ import { supportsVoiceConversations } from '../../../shared/config.ts'
 import type { PendingVoiceShortcut } from '../../../shared/opened-targets.ts'
 import {
   type Clock,
+  fromMainWindow,
   type LiveWindow,
   noInput,
   onPageLeft,
@@ -39,7 +40,6 @@ export interface VoiceShortcutRuntime {
 }
 
 const LOCK_POLL_MS = 1000
-const mainFrameOnly = 'This request must come from the Orvanta window.'
 
 const isAttended = ({ state }: AppWindow): boolean => state.visible && !state.minimized && state.focused
 
@@ -128,9 +128,9 @@ export const createVoiceShortcutRuntime = (
     service.screenChanged()
   }
   const stops = [
-    requests.handle('voiceShortcutStatus', noInput, () => service.status(), { mainFrameOnly }),
-    requests.handle('voiceShortcutConfigure', unread, value => service.configure(value), { mainFrameOnly }),
-    requests.handle('voiceShortcutPending', noInput, (_, from) => pending(from), { mainFrameOnly }),
+    requests.handle('voiceShortcutStatus', noInput, () => service.status(), fromMainWindow),
+    requests.handle('voiceShortcutConfigure', unread, value => service.configure(value), fromMainWindow),
+    requests.handle('voiceShortcutPending', noInput, (_, from) => pending(from), fromMainWindow),
     service.onStatus(status => sendEvent(getWindow, 'voiceShortcutStatusChanged', status)),
     access.onSessionChanged(() => {
       unbind()

@@ -153,7 +153,7 @@ class Listening {
     }
   }
 
-  async stop(sessionId: string): Promise<unknown> {
+  async stop(sessionId: string): Promise<{ text: string }> {
     const { lease } = this
     if (lease?.sessionId !== sessionId) return { text: '' }
     try {

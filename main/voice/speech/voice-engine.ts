@@ -83,12 +83,13 @@ export class VoiceEngine {
     await this.request({ type: 'stt:start', sessionId })
   }
 
-  resetSession(sessionId: string): Promise<unknown> {
-    return this.request({ type: 'stt:reset', sessionId })
+  async resetSession(sessionId: string): Promise<void> {
+    await this.request({ type: 'stt:reset', sessionId })
   }
 
-  stopSession(sessionId: string): Promise<unknown> {
-    return this.request({ type: 'stt:stop', sessionId })
+  /** Answers all that was said in the session. */
+  async stopSession(sessionId: string): Promise<{ text: string }> {
+    return (await this.request({ type: 'stt:stop', sessionId })) as { text: string }
   }
 
   /** Sound is dropped while no process runs; none is started for it. */
