@@ -1,5 +1,5 @@
 import { Check, CircleAlert } from 'lucide-react'
-import { type FocusEvent, type FormEvent, useEffect, useRef, useState } from 'react'
+import { type FocusEvent, type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import {
   MAX_PROJECT_DESCRIPTION_LENGTH,
   MAX_PROJECT_INSTRUCTIONS_LENGTH,
@@ -8,6 +8,7 @@ import {
 } from '../../../shared/assistant/index.ts'
 import { Button, Spinner, TextArea, TextField, useOneRun } from '../../kit/index.ts'
 import { useVynAiLibrary } from '../library/use-library.ts'
+import { unsavedTexts } from '../unsaved-texts.ts'
 import styles from './project-page.module.css'
 
 type Texts = Pick<VynAiProject, 'name' | 'description' | 'instructions'>
@@ -42,12 +43,22 @@ const useKeptFocus = (saving: boolean) => {
   }
 }
 
+/** Calls the newest `leave` when the form goes away: whoever goes by a key never leaves the field first. */
+const useLeaving = (leave: () => void) => {
+  const latest = useRef(leave)
+  useLayoutEffect(() => {
+    latest.current = leave
+  })
+  useLayoutEffect(() => () => latest.current(), [])
+}
+
 /** What the user may say about a project. Each field is saved when it is left. */
 export const ProjectForm = ({ project }: { project: VynAiProject }) => {
   const { updateProject } = useVynAiLibrary()
+  const [unsaved] = useState(() => unsavedTexts<Partial<Texts>>('project'))
   /** Texts that differ from the project's own; the others follow it. */
-  const [edits, setEdits] = useState<Partial<Texts>>({})
-  const { running, failure, run } = useOneRun('The project could not be saved.')
+  const [edits, setEdits] = useState(() => unsaved.of(project.id) ?? {})
+  const { running, failure, run, isShown } = useOneRun('The project could not be saved.')
   const { saved, tellSaved } = useSaved()
   const focus = useKeptFocus(running)
 
@@ -65,12 +76,27 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
     const patch = Object.fromEntries(keys.map(key => [key, wanted[key]])) as Partial<Texts>
     void run(async () => {
       const saving = updateProject(project.id, patch)
-      // The project has it already, and takes it back when it can't be saved.
+      // The project has it already.
       for (const key of keys) if (edits[key] === patch[key]) setEdits(({ [key]: _, ...others }) => others)
-      await saving
+      try {
+        await saving
+      } catch (reason) {
+        // The project takes it back. What was written stays, to be saved again.
+        if (isShown()) setEdits(others => ({ ...patch, ...others }))
+        else unsaved.keep(project.id, patch)
+        throw reason
+      }
       tellSaved()
     })
   }
+  // From here on the form has it.
+  useEffect(() => void unsaved.take(project.id), [unsaved, project.id])
+  useLeaving(() => {
+    const keys = changed.filter(key => key !== 'name' || isValid)
+    if (keys.length === 0) return
+    const patch = Object.fromEntries(keys.map(key => [key, wanted[key]])) as Partial<Texts>
+    updateProject(project.id, patch).catch(() => unsaved.keep(project.id, patch))
+  })
   const field = (key: TextKey) => ({
     disabled: running,
     value: texts[key],

@@ -86,7 +86,7 @@ it('saves a field when it is left, and only what has changed', async () => {
   expect(document.activeElement).toBe(field(/^Instructions/))
 })
 
-it('refuses an empty name, and shows the saved text again that could not be replaced', async () => {
+it('refuses an empty name, and keeps what could not be saved, to be saved again', async () => {
   const { user, field, updateProject, settle } = await open()
   await user.clear(field('Name'))
   await user.tab()
@@ -97,7 +97,22 @@ it('refuses an empty name, and shows the saved text again that could not be repl
   expect(updateProject).toHaveBeenCalledTimes(1)
   await settle('Not today.')
   expect((await screen.findByRole('alert')).textContent).toBe('Not today.')
-  expect([field('Description').value, field('Name').value]).toEqual(['For the accountant', ''])
+  expect([field('Description').value, field('Name').value]).toEqual(['For the accountant, too', ''])
+  await user.type(field('Name'), 'Year-end{Enter}')
+  expect(updateProject.mock.lastCall).toEqual([{ projectId: 5, description: 'For the accountant, too' }])
+})
+
+it('saves what is being written when the page goes, and keeps it when that fails', async () => {
+  const { user, field, updateProject, settle, conversation } = await open()
+  await user.type(field('Description'), ', too')
+  act(() => conversation.change({ projectPageId: null }))
+  expect(updateProject.mock.calls).toEqual([[{ projectId: 5, description: 'For the accountant, too' }]])
+  await settle('The network is gone.')
+  act(() => conversation.change({ projectPageId: 5 }))
+  expect(field('Description').value).toBe('For the accountant, too')
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await settle()
+  expect(updateProject).toHaveBeenCalledTimes(2)
 })
 
 it('follows the record but for what is being written, which never reaches another project', async () => {

@@ -1,0 +1,46 @@
+// What the user has written and the service has refused or never got. It outlives the page on which it was written, but
+// reaches nobody else.
+
+import { useAppStore, vynAiAccountScope } from '../shell/index.ts'
+
+let owner: string | null = null
+const texts = new Map<string, unknown>()
+
+const currentAccount = () => {
+  const { session } = useAppStore.getState()
+  return session && vynAiAccountScope(session)
+}
+
+export interface UnsavedTexts<T> {
+  keep: (id: number | null, text: T) => void
+  of: (id: number | null) => T | undefined
+  /** Whoever takes it answers for it from then on. */
+  take: (id: number | null) => T | undefined
+}
+
+/** Of the account that is signed in now, also when its session ends before the text comes back. */
+export const unsavedTexts = <T>(kind: string): UnsavedTexts<T> => {
+  const account = currentAccount()
+  const key = (id: number | null) => `${kind} ${id}`
+  const begin = () => {
+    if (owner !== account) texts.clear()
+    owner = account
+  }
+  const of = (id: number | null) => {
+    begin()
+    return texts.get(key(id)) as T | undefined
+  }
+  return {
+    of,
+    keep: (id, text) => {
+      if (![null, account].includes(currentAccount())) return
+      begin()
+      texts.set(key(id), text)
+    },
+    take: id => {
+      const text = of(id)
+      texts.delete(key(id))
+      return text
+    },
+  }
+}
