@@ -17,10 +17,16 @@ export const currentOwnerMessage = (messages: readonly VynAiMessage[]): VynAiMes
 export const lastOwnerBody = (messages: readonly VynAiMessage[]): string =>
   messages.findLast(message => message.role === 'owner' && message.id > 0 && counts(message))?.body ?? ''
 
+/** The message was written while an earlier one was still being answered, and this is the reply to that one. */
+const answersEarlier = ({ activity_snapshot: steps }: VynAiMessage, owner: VynAiMessage): boolean =>
+  steps !== undefined && steps.owner_message_id < owner.id
+
 /** Nothing answers a message that the service hasn't confirmed yet. */
 export const repliesAfter = (messages: readonly VynAiMessage[], owner: VynAiMessage | null): VynAiMessage[] =>
   owner && owner.id > 0
-    ? messages.filter(message => message.id > owner.id && counts(message) && answersOwner(message))
+    ? messages.filter(
+        message => message.id > owner.id && counts(message) && answersOwner(message) && !answersEarlier(message, owner),
+      )
     : []
 
 /** The message whose reply may be shown while it is written; null once it is answered, or not confirmed yet. */

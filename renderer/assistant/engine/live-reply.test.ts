@@ -56,6 +56,21 @@ it('forgets a reply that stands still, and one that the user has stopped or left
   expect(answer()).toBeUndefined()
 })
 
+it('shows the reply to a message that was queued while another one was being answered', async () => {
+  const { assistant, conversation, stream, clock, answer } = await open()
+  await conversation.send('And now?')
+  const steps = { schema_version: 1 as const, claimed_at: '2026-03-02T07:59:59Z', entries: [], truncated: false }
+  assistant.write(1, 'vyn', { activity_snapshot: { ...steps, owner_message_id: 10 } })
+  assistant.happen(1, 'claimed')
+  conversation.checkStatus()
+  await quiet()
+  const next = { owner_message_id: 101, anchor_version: 3 }
+  stream(1, 'reset', next)
+  stream(2, 'answer_delta', next)
+  clock.draw()
+  expect([answer(), conversation.turn().responseInProgress]).toEqual(['2', true])
+})
+
 it('moves the page’s clock while the open chat works, and only then', async () => {
   const { assistant, conversation, clock } = await open()
   await clock.pass(75_000)
