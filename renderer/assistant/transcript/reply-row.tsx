@@ -35,34 +35,37 @@ const BlockedBanner = ({ failure }: Pick<VynAiMessage, 'failure'>) => {
   )
 }
 
-const BlockedActions = ({ message }: { message: VynAiMessage }) => {
-  const { retryWithGuidance, whatBlocked } = useConversation()
+const GuidanceAction = ({ message }: { message: VynAiMessage }) => {
+  const { retryWithGuidance } = useConversation()
+  const busy = useTurn(turn => turn.busy)
+  return (
+    <RowAction
+      icon={MessageSquareReply}
+      disabled={busy}
+      aria-label="Retry with guidance: tell Vyn what to change and try again"
+      title="Retry with guidance: tell Vyn what to change and try again"
+      onClick={() => retryWithGuidance(message)}
+    >
+      {actions.retry_with_guidance}
+    </RowAction>
+  )
+}
+
+const BlockedAction = ({ message }: { message: VynAiMessage }) => {
+  const { whatBlocked } = useConversation()
   const busy = useTurn(turn => turn.busy)
   const isOpen = useConversationState(state => state.blockedDetailsOpen.has(message.id))
   const { failure } = message
   return (
-    <>
-      {message.id > 0 && (
-        <RowAction
-          icon={MessageSquareReply}
-          disabled={busy}
-          aria-label="Retry with guidance: tell Vyn what to change and try again"
-          title="Retry with guidance: tell Vyn what to change and try again"
-          onClick={() => retryWithGuidance(message)}
-        >
-          {actions.retry_with_guidance}
-        </RowAction>
-      )}
-      <RowAction
-        icon={CircleQuestionMark}
-        disabled={busy && !failure}
-        aria-expanded={failure && isOpen}
-        title={failure ? 'Show the step, the reason and the confirmed state' : 'Ask Vyn what blocked this request'}
-        onClick={() => whatBlocked(message)}
-      >
-        {actions.what_blocked}
-      </RowAction>
-    </>
+    <RowAction
+      icon={CircleQuestionMark}
+      disabled={busy && !failure}
+      aria-expanded={failure && isOpen}
+      title={failure ? 'Show the step, the reason and the confirmed state' : 'Ask Vyn what blocked this request'}
+      onClick={() => whatBlocked(message)}
+    >
+      {actions.what_blocked}
+    </RowAction>
   )
 }
 
@@ -153,8 +156,9 @@ export const ReplyRow = memo(({ message, repeatsResult, answers, activity }: Rep
       {needsReview(message) && <p className={styles.review}>{texts.needsReview}</p>}
       <footer className={styles.actions}>
         {body && <CopyAction message={message} />}
-        {isBlocked && <BlockedActions message={message} />}
+        {isBlocked && id > 0 && <GuidanceAction message={message} />}
         {id > 0 && !superseded_at && <RetryAction message={message} />}
+        {isBlocked && <BlockedAction message={message} />}
         {body && !repeatsResult && <ReadingActions message={message} />}
         {showsUsage && usage && (
           <span title="Billed Vyn AI tokens" className={styles.usage}>
