@@ -7,12 +7,17 @@ import type { Clock } from './clock.ts'
 import type { ChatActivity } from './conversation-state.ts'
 import type { ConversationStore } from './conversation-store.ts'
 import type { LiveReply } from './live-reply.ts'
-import type { AssistantService } from './outside.ts'
+import type { AssistantService, Stop } from './outside.ts'
 import type { TrackedChats } from './tracked-chats.ts'
+
+export type ChangeChats = (chats: readonly VynAiChatSummary[]) => readonly VynAiChatSummary[]
 
 /** The list of live chats: the newest that the service has sent, but no row older than what events have told. */
 export class ChatList {
   private reading: Promise<void> | null = null
+  /** Counts what has made older readings worthless. */
+  private changes = 0
+  private readonly kept = new Set<ChangeChats>()
 
   constructor(
     private readonly store: ConversationStore,
@@ -25,8 +30,9 @@ export class ChatList {
   ) {}
 
   /** Never fails: the rail shows what went wrong. */
-  refresh(): Promise<void> {
+  refresh({ anew } = { anew: false }): Promise<void> {
     if (!this.store.isShown) return Promise.resolve()
+    if (anew) this.changes++
     this.reading ??= this.read().finally(() => {
       this.reading = null
     })
@@ -36,12 +42,21 @@ export class ChatList {
   private async read(): Promise<void> {
     let historyError = ''
     try {
-      const { chats } = await this.service.chats()
-      await this.take(chats)
+      let known: number
+      do {
+        known = this.changes
+        const { chats } = await this.service.chats()
+        if (known === this.changes) await this.take(chats)
+      } while (known !== this.changes && this.store.isShown)
     } catch (failure) {
       historyError = messageOf(failure, 'Chat history is unavailable right now.')
     }
     if (this.store.isShown) this.store.set({ historyError, historyLoading: false })
+  }
+
+  keep(change: ChangeChats): Stop {
+    this.kept.add(change)
+    return () => void this.kept.delete(change)
   }
 
   async take(rows: readonly VynAiChatSummary[]): Promise<void> {
@@ -80,7 +95,11 @@ export class ChatList {
       .filter(([id]) => !listed.has(id))
       .sort(([left], [right]) => right - left)
       .map(([id, activity]) => this.unlistedRow(id, activity, shown.get(id)))
-    this.store.set({ activityByChat: activities, chats: [...unlisted, ...chats] })
+    const listedNow = [...this.kept].reduce<readonly VynAiChatSummary[]>(
+      (list, change) => change(list),
+      [...unlisted, ...chats],
+    )
+    this.store.set({ activityByChat: activities, chats: listedNow })
   }
 
   private takeActivity(row: VynAiChatSummary, activities: Map<number, ChatActivity>): void {

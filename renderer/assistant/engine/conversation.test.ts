@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { quiet } from '../../../main/core/manual-clock.ts'
+import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
 import { held, message, openPage, ScriptedAssistant, settings } from './scripted-assistant.ts'
 
 const withChats = (...ids: number[]) => {
@@ -184,4 +185,41 @@ it('leaves no timer, listener or late answer behind', async () => {
   await clock.pass(120_000)
   expect(clock.waits).toEqual([])
   expect(conversation.get()).toBe(left)
+})
+
+it('never lists a chat as it was before the user changed it', async () => {
+  const assistant = new ScriptedAssistant()
+  assistant.addChat(1)
+  assistant.addChat(2)
+  const { conversation } = await openPage(assistant)
+  const ids = () => conversation.get().chats.map(({ id }) => id)
+  const without = (chats: readonly VynAiChatSummary[]) => chats.filter(({ id }) => id !== 1)
+  const end = conversation.keepChange(without)
+  conversation.changeChats(without)
+  await conversation.refreshChats()
+  expect(ids()).toEqual([2])
+
+  const answer = held()
+  assistant.delay = () => answer.wait
+  const stale = conversation.refreshChats()
+  assistant.chats.delete(1)
+  end()
+  void conversation.refreshChats({ anew: true })
+  const seen: number[][] = []
+  conversation.subscribe(() => seen.push(ids()))
+  answer.release()
+  await stale
+  expect([ids(), seen.some(list => list.includes(1))]).toEqual([[2], false])
+})
+
+it('lists an archived chat that is opened only until the list is read again', async () => {
+  const assistant = new ScriptedAssistant()
+  assistant.addChat(1)
+  const { conversation } = await openPage(assistant)
+  assistant.addChat(9)
+  const rows = assistant.rows.bind(assistant)
+  assistant.rows = () => rows().filter(({ id }) => id !== 9)
+  await conversation.openChat(9)
+  await quiet()
+  expect(conversation.get().chats.map(({ id }) => id)).toEqual([1])
 })

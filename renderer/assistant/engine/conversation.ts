@@ -9,7 +9,7 @@ import type {
 } from '../../../shared/assistant/index.ts'
 import type { RealtimeStatus } from '../../../shared/realtime.ts'
 import { ChatEvents } from './chat-events.ts'
-import { ChatList } from './chat-list.ts'
+import { type ChangeChats, ChatList } from './chat-list.ts'
 import { ChatRecords } from './chat-records.ts'
 import { type Clock, pageClock } from './clock.ts'
 import type { PageState } from './conversation-state.ts'
@@ -21,7 +21,7 @@ import { Jobs } from './jobs.ts'
 import { LiveReply } from './live-reply.ts'
 import { NoticeActions } from './notice-actions.ts'
 import { Opening } from './opening.ts'
-import type { AssistantService, ConversationPage, ReadTranscripts, Realtime, Stop } from './outside.ts'
+import type { AssistantService, ConversationPage, HeldDrafts, ReadTranscripts, Realtime, Stop } from './outside.ts'
 import { appendMentionText, withReference } from './references.ts'
 import { Sender } from './sending.ts'
 import { SettingsReading } from './settings-reading.ts'
@@ -35,6 +35,7 @@ export interface Outside {
   service: AssistantService
   realtime: Realtime
   transcripts: ReadTranscripts
+  heldDrafts: HeldDrafts
   writeClipboard: (text: string) => Promise<void>
   openPath: (path: string) => void
   clock?: Clock
@@ -50,6 +51,7 @@ export const createConversation = ({
   service,
   realtime,
   transcripts,
+  heldDrafts,
   writeClipboard,
   openPath,
   clock = pageClock,
@@ -65,7 +67,7 @@ export const createConversation = ({
   const list = new ChatList(store, tracked, records, preview, events, service, clock)
   const transcript = new Transcript(store, tracked, records, preview, events, list, service, clock)
   const settings = new SettingsReading(store, service)
-  const drafts = new Drafts()
+  const drafts = new Drafts(heldDrafts)
   const control = new TurnControl(store, tracked, records, preview, events, list, transcript, service, page, clock)
   const sender = new Sender(store, records, preview, events, list, transcript, control, drafts, service, page, clock)
   const feedback = new DocumentFeedback(store, records, events, list, transcript, control, sender, service, clock)
@@ -157,15 +159,17 @@ export const createConversation = ({
     /** The page changes what is its own. */
     change: (patch: Partial<PageState>): void => store.set(patch),
     /** The library changes the list of chats after a change of its own. */
-    changeChats: (change: (chats: readonly VynAiChatSummary[]) => readonly VynAiChatSummary[]): void =>
-      store.set({ chats: change(store.get().chats) }),
+    changeChats: (change: ChangeChats): void => store.set({ chats: change(store.get().chats) }),
+    /** The service doesn't know of the change yet: until the stop is called, lists that are read get it too. */
+    keepChange: (change: ChangeChats): Stop => list.keep(change),
 
     openChat: (chatId: number) => opening.open(chatId),
     /** Without a project the chat is filed where the user comes from; null files it nowhere. */
     startNewChat: (options?: { projectId?: number | null }) => opening.startNew(options),
     /** A live voice session runs in this chat. */
     followLiveVoice: (chatId: number) => opening.followLiveVoice(chatId),
-    refreshChats: () => list.refresh(),
+    /** `anew` when what a running reading brings may be too old. */
+    refreshChats: (how?: { anew: boolean }) => list.refresh(how),
     /** The user asks for the list of chats once more. */
     retryChats: (): void => {
       store.set({ historyLoading: true })

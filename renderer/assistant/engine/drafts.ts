@@ -1,5 +1,6 @@
 import type { VynAiAttachment, VynAiReference } from '../../../shared/assistant/index.ts'
 import type { ConversationState } from './conversation-state.ts'
+import type { HeldDrafts } from './outside.ts'
 
 /** What the composer holds. */
 export type Draft = Pick<ConversationState, 'draft' | 'pendingAttachments' | 'references'>
@@ -9,6 +10,9 @@ export interface Attempt {
   signature: string
   clientToken: string
 }
+
+/** The message that it was, if it was one, is sent again as the same. */
+export type HeldDraft = Draft & { attempt: Attempt | undefined }
 
 const emptyDraft: Draft = { draft: '', pendingAttachments: [], references: [] }
 
@@ -21,8 +25,8 @@ export class Drafts {
   private readonly attempts = new Map<string, Attempt>()
   /** The blocked reply that the composer's next message retries. */
   guidanceFor: { chatId: number; messageId: number } | null = null
-  /** By chat; null for new chats. */
-  private readonly held = new Map<number | null, Draft & { attempt: Attempt | undefined }>()
+
+  constructor(private readonly held: HeldDrafts) {}
 
   /** The token with which this message goes out. */
   tokenFor(sendKey: string, signature: string): string {
@@ -39,15 +43,14 @@ export class Drafts {
 
   /** The user has left the chat in which it was written: it waits there, and stays the same message. */
   hold(chatId: number | null, sendKey: string, draft: Draft): void {
-    this.held.set(chatId, { ...draft, attempt: this.attempts.get(sendKey) })
+    this.held.keep(chatId, { ...draft, attempt: this.attempts.get(sendKey) })
   }
 
   /** What the composer shows in a view that has just been opened. */
   take(chatId: number | null, sendKey: string): { draft: Draft; wasHeld: boolean } {
     this.guidanceFor = null
-    const found = this.held.get(chatId)
+    const found = this.held.take(chatId)
     if (!found) return { draft: emptyDraft, wasHeld: false }
-    this.held.delete(chatId)
     const { attempt, ...draft } = found
     if (attempt) this.attempts.set(sendKey, attempt)
     return { draft, wasHeld: true }

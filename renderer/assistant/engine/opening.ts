@@ -14,6 +14,8 @@ import type { SettingsReading } from './settings-reading.ts'
 import type { TrackedChats } from './tracked-chats.ts'
 import { NOT_RECONCILED, type Transcript } from './transcript.ts'
 
+const NOT_SENT = 'Your last message could not be sent. It is back in the composer.'
+
 export class Opening {
   /** The chat that the route names, and the one among them that the user has left for a new chat. */
   private route: number | undefined
@@ -40,8 +42,18 @@ export class Opening {
   /** The page opens the chat that its route names, unless the route only lags behind. */
   followRoute(chatId: number | undefined): void {
     this.route = chatId
-    if (chatId === undefined) this.ignoredRoute = undefined
-    else if (chatId !== this.ignoredRoute && chatId !== this.store.get().chatId) void this.open(chatId)
+    if (chatId === undefined) {
+      this.ignoredRoute = undefined
+      this.bringBack()
+    } else if (chatId !== this.ignoredRoute && chatId !== this.store.get().chatId) void this.open(chatId)
+  }
+
+  /** The page was closed before the message of a new chat was refused. */
+  private bringBack(): void {
+    const state = this.store.get()
+    if (state.chatId !== null || state.draft !== '') return
+    const { draft, wasHeld } = this.drafts.take(null, sendKeyOf(state))
+    if (wasHeld) this.store.set({ ...draft, error: NOT_SENT })
   }
 
   /** Leaves the shown conversation, all at once. */
@@ -113,7 +125,11 @@ export class Opening {
       isRead = true
       const chat = this.tracked.get(id)
       if (chat) chat.pulled = Math.max(chat.pulled, reading.chat.event_version ?? 0)
+      const { chats, historyLoading } = this.store.get()
+      const isListed = historyLoading || chats.some(chat => chat.id === id)
       await this.transcript.takeHeader(reading, isOwner)
+      // Nobody but the list knows whether it is an archived one.
+      if (!isListed && isOwner()) void this.list.refresh({ anew: true })
     } catch (failure) {
       if (isOwner()) this.store.set({ error: messageOf(failure, 'That chat could not be opened.') })
     }
@@ -151,7 +167,7 @@ export class Opening {
       chatLoading: false,
       projectPageId: null,
       draftProjectId,
-      error: wasHeld ? 'Your last message could not be sent. It is back in the composer.' : '',
+      error: wasHeld ? NOT_SENT : '',
     })
     if (draftProjectId !== null) this.page.expandProject(draftProjectId)
     this.page.showEnd({ instant: false })

@@ -13,6 +13,7 @@ import type {
 } from '../../../shared/assistant/index.ts'
 import type { Clock } from './clock.ts'
 import { createConversation } from './conversation.ts'
+import type { HeldDraft } from './drafts.ts'
 import type { AssistantService, ConversationPage, Realtime } from './outside.ts'
 
 export const message = (id: number, more: Partial<VynAiMessage> = {}): VynAiMessage => ({
@@ -321,7 +322,11 @@ export class PageClock extends ManualClock implements Clock {
 }
 
 /** A page that shows conversations, without its looks. */
-export const openPage = async (assistant = new ScriptedAssistant(), route?: number) => {
+export const openPage = async (
+  assistant = new ScriptedAssistant(),
+  route?: number,
+  drafts = new Map<number | null, HeldDraft>(),
+) => {
   const clock = new PageClock()
   const read = new Map<number, readonly VynAiMessage[]>()
   const page = {
@@ -343,6 +348,14 @@ export const openPage = async (assistant = new ScriptedAssistant(), route?: numb
     service: assistant.service,
     realtime: assistant.realtime,
     transcripts: { of: id => read.get(id) ?? [], keep: (id, messages) => void read.set(id, messages) },
+    heldDrafts: {
+      keep: (id, draft) => void drafts.set(id, draft),
+      take: id => {
+        const draft = drafts.get(id)
+        drafts.delete(id)
+        return draft
+      },
+    },
     writeClipboard,
     openPath,
     clock,

@@ -139,6 +139,46 @@ it('keeps a failed message for the chat in which it was written, as the same mes
   expect(sent()[0]).toEqual(sent()[1])
 })
 
+it('gives a message back to whoever has left the chat and come back', async () => {
+  const { conversation, write, refuse } = await open(1)
+  refuse(true)
+  write('For chat 1')
+  const sending = conversation.send()
+  void conversation.openChat(2)
+  void conversation.openChat(1)
+  await sending
+  expect(conversation.get()).toMatchObject({ draft: 'For chat 1', error: 'Not now.' })
+})
+
+it('brings a message back after the next one that was begun meanwhile', async () => {
+  const { conversation, write, refuse } = await open(1)
+  refuse(true)
+  write('First')
+  const sending = conversation.send()
+  write('Second')
+  await sending
+  await conversation.openChat(2)
+  await conversation.openChat(1)
+  expect(conversation.get().draft).toBe('First')
+})
+
+it.each([[1], [undefined]])('gives a message back that was refused after the page had closed: chat %s', async route => {
+  const assistant = new ScriptedAssistant()
+  assistant.addChat(1)
+  const drafts = new Map()
+  const { conversation, stop } = await openPage(assistant, route, drafts)
+  assistant.instead.set('send', [() => ({ error: 'Timed out.', retry_same_token: true })])
+  conversation.change({ draft: 'Hello', pendingAttachments: [file] })
+  const sending = conversation.send()
+  stop()
+  await sending
+  const next = await openPage(assistant, route, drafts)
+  expect(next.conversation.get()).toMatchObject({ draft: 'Hello', pendingAttachments: [file] })
+  await next.conversation.send()
+  const [first, second] = assistant.calls.filter(({ name }) => name === 'send')
+  expect(second).toEqual(first)
+})
+
 it('never opens a second chat for a message whose first sending has an uncertain end', async () => {
   const { assistant, conversation, sent, write } = await open()
   const { send } = assistant.service

@@ -107,9 +107,17 @@ export class Sender {
     const mode = vynAiFailureLeftRecordsUnchanged(reply.failure) ? 'retry_only' : 'rollback_and_retry'
     const isAccepted = await this.control.retry(reply, mode, guidance)
     const state = this.store.get()
-    if (isAccepted || !this.store.isShown || chatId === null || state.chatId !== chatId) return
+    if (isAccepted || chatId === null) return
+    if (!this.store.isShown || state.chatId !== chatId) {
+      this.holdText(chatId, guidance)
+      return
+    }
     this.drafts.guidanceFor = { chatId, messageId: reply.id }
     if (state.draft.trim() === '') this.store.set({ draft: guidance })
+  }
+
+  private holdText(chatId: number | null, draft: string, sendKey = `chat:${chatId}`): void {
+    if (draft !== '') this.drafts.hold(chatId, sendKey, { draft, pendingAttachments: [], references: [] })
   }
 
   private begin(body: string, isComposed: boolean): Sending {
@@ -167,11 +175,10 @@ export class Sender {
       error: messageOf(failure, ''),
       retry_same_token: true,
     }))
-    if (!this.store.isShown) return
     const isFailure = 'error' in answer
     if (!isFailure || !answer.retry_same_token) this.drafts.forgetAttempt(sending.sendKey)
     if (isFailure) this.failed(sending, answer.error || 'Vyn AI could not accept that message.')
-    else await this.accepted(sending, answer)
+    else if (this.store.isShown) await this.accepted(sending, answer)
   }
 
   private isInView({ view }: Sending): boolean {
@@ -240,12 +247,17 @@ export class Sender {
   private failed(sending: Sending, error: string): void {
     const { composed, optimisticId, chatId, sendKey } = sending
     this.markSending(sendKey, false)
-    if (!this.isInView(sending)) {
+    const { chatId: openChat, messages, draft, pendingAttachments, references } = this.store.get()
+    const isInView = this.isInView(sending)
+    // The user may have come back to the chat.
+    const isOpen = isInView || (composed !== null && this.store.isShown && chatId !== null && chatId === openChat)
+    if (!isOpen) {
       if (composed) this.drafts.hold(chatId, sendKey, composed)
       return
     }
-    this.preview.clear()
-    const { messages, draft, pendingAttachments, references } = this.store.get()
+    if (isInView) this.preview.clear()
+    // The next message is being written: this one comes back after it.
+    if (composed && draft.trim() !== '') this.holdText(chatId, composed.draft, sendKey)
     this.store.set({
       error,
       messages: messages.filter(({ id }) => id !== optimisticId),

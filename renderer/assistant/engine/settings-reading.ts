@@ -29,11 +29,9 @@ export class SettingsReading {
 
   /** A new chat begins with what the assistant offers now; without an answer, with what it offered before. */
   async refreshSkills(): Promise<void> {
-    const skills = await this.read().then(
-      settings => settings.skills,
-      () => null,
-    )
+    const read = await this.read().catch(() => null)
     const { settings } = this.store.get()
-    if (this.store.isShown && skills && settings) this.store.set({ settings: { ...settings, skills } })
+    // The first reading may have failed: then all of them are news.
+    if (this.store.isShown && read) this.store.set({ settings: settings ? { ...settings, skills: read.skills } : read })
   }
 }

@@ -22,6 +22,7 @@ import {
   useVynAiReferenceRequests,
   vynAiAccountScope,
 } from '../../shell/index.ts'
+import { unsavedTexts } from '../unsaved-texts.ts'
 import { type Conversation, createConversation } from './conversation.ts'
 import type { ConversationState } from './conversation-state.ts'
 import type { AssistantService, ConversationPage, ReadTranscripts, Realtime, Stop } from './outside.ts'
@@ -96,6 +97,7 @@ export const useOwnConversation = (): Conversation => {
       service: bridge?.vynAi ?? noService,
       realtime: bridge?.realtime ?? noRealtime,
       transcripts: cachedTranscripts(),
+      heldDrafts: unsavedTexts('message'),
       writeClipboard: text => navigator.clipboard.writeText(text),
       openPath: navigate,
     })

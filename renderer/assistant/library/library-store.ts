@@ -18,7 +18,10 @@ export type LibraryService = Pick<
 >
 
 /** The live chats are the conversation's: the library changes them there. */
-export type LiveChats = Pick<Conversation, 'get' | 'change' | 'changeChats' | 'refreshChats' | 'startNewChat'>
+export type LiveChats = Pick<
+  Conversation,
+  'get' | 'change' | 'changeChats' | 'keepChange' | 'refreshChats' | 'startNewChat'
+>
 
 export interface LibraryState {
   projects: readonly VynAiProject[]

@@ -35,6 +35,7 @@ const open = async () => {
     change: (patch: object) => void Object.assign(state, patch),
     changeChats: (change: (chats: readonly VynAiChatSummary[]) => readonly VynAiChatSummary[]) =>
       void Object.assign(state, { chats: change(state.chats) }),
+    keepChange: () => () => undefined,
     refreshChats: vi.fn<() => Promise<void>>(async () => undefined),
     startNewChat: vi.fn<(options?: object) => void>(),
   }

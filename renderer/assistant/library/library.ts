@@ -3,6 +3,22 @@ import { messageOf } from '../../kit/index.ts'
 import { type LibraryService, LibraryStore, type LiveChats } from './library-store.ts'
 import { Projects } from './projects.ts'
 
+type ChangeChats = (chats: readonly VynAiChatSummary[]) => readonly VynAiChatSummary[]
+
+const withPatch =
+  (id: number, patch: Partial<VynAiChatSummary>): ChangeChats =>
+  chats =>
+    chats.map(chat => (chat.id === id ? { ...chat, ...patch } : chat))
+
+const without =
+  (id: number): ChangeChats =>
+  chats =>
+    chats.filter(chat => chat.id !== id)
+
+const withFirst =
+  (chat: VynAiChatSummary): ChangeChats =>
+  chats => [chat, ...without(chat.id)(chats)]
+
 /**
  * What a user keeps of the assistant: chats, live and archived, and projects with their files. A change of a chat shows
  * at once and is taken back when the service refuses it.
@@ -25,33 +41,33 @@ export const createLibrary = (service: LibraryService, live: LiveChats) => {
   /** The lists that a change may have touched are read again. */
   const settle = (): void => {
     if (!store.isShown) return
-    void live.refreshChats()
+    void live.refreshChats({ anew: true })
     if (store.get().archived) void loadArchived(true)
     void projects.refresh()
   }
 
-  const patchChat = (id: number, patch: Partial<VynAiChatSummary>): void =>
-    store.changeChats(chats => chats.map(chat => (chat.id === id ? { ...chat, ...patch } : chat)))
+  const patchChat = (id: number, patch: Partial<VynAiChatSummary>): void => store.changeChats(withPatch(id, patch))
 
   /** Puts the chat in front of the live or the archived ones, and out of the others. */
   const place = (chat: VynAiChatSummary, isArchived: boolean): void => {
     const { archived } = store.get()
-    const others = (chats: readonly VynAiChatSummary[]) => chats.filter(({ id }) => id !== chat.id)
     if (!store.isShown) return
-    live.changeChats(chats => (isArchived ? others(chats) : [chat, ...others(chats)]))
-    if (archived) store.set({ archived: isArchived ? [chat, ...others(archived)] : others(archived) })
+    live.changeChats(isArchived ? without(chat.id) : withFirst(chat))
+    if (archived) store.set({ archived: (isArchived ? withFirst(chat) : without(chat.id))(archived) })
   }
 
   /** Answers whether the service has taken the change. */
   const save = async (
     patch: VynAiChatPatch & { chatId: number },
+    change: ChangeChats,
     undo: () => void,
     fallback: string,
     take: (answer: VynAiChatSummary) => void,
   ): Promise<boolean> => {
     store.set({ error: '' })
+    const end = live.keepChange(change)
     try {
-      const { chat } = await service.updateChat(patch)
+      const { chat } = await service.updateChat(patch).finally(end)
       take(chat)
       return true
     } catch (failure) {
@@ -99,9 +115,10 @@ export const createLibrary = (service: LibraryService, live: LiveChats) => {
         return false
       patchChat(id, { title: wanted })
       const undo = () => patchChat(id, { title: before })
-      return save({ chatId: id, title: wanted }, undo, 'That chat could not be renamed.', chat => {
+      const change = withPatch(id, { title: wanted })
+      return save({ chatId: id, title: wanted }, change, undo, 'That chat could not be renamed.', chat => {
         patchChat(id, { title: chat.title })
-        if (store.isShown) void live.refreshChats()
+        if (store.isShown) void live.refreshChats({ anew: true })
       })
     },
 
@@ -113,7 +130,8 @@ export const createLibrary = (service: LibraryService, live: LiveChats) => {
       // The moved chat stays in view.
       if (projectId !== null) store.expand(projectId)
       const undo = () => patchChat(id, { project_id: before })
-      return save({ chatId: id, projectId }, undo, 'That chat could not be moved.', chat => {
+      const change = withPatch(id, { project_id: projectId })
+      return save({ chatId: id, projectId }, change, undo, 'That chat could not be moved.', chat => {
         patchChat(id, { project_id: chat.project_id ?? projectId })
         settle()
       })
@@ -122,10 +140,11 @@ export const createLibrary = (service: LibraryService, live: LiveChats) => {
     archiveChat: async (id: number, archived: boolean): Promise<boolean> => {
       const chat = store.findChat(id)
       if (!chat || isArchivedChat(chat) === archived) return false
-      place({ ...chat, archived_at: archived ? new Date().toISOString() : null }, archived)
+      const moved = { ...chat, archived_at: archived ? new Date().toISOString() : null }
+      place(moved, archived)
       const undo = () => place(chat, !archived)
       const fallback = `That chat could not be ${archived ? 'archived' : 'unarchived'}.`
-      return save({ chatId: id, archived }, undo, fallback, settle)
+      return save({ chatId: id, archived }, archived ? without(id) : withFirst(moved), undo, fallback, settle)
     },
 
     /** Fails with the sentence that the user reads. */
@@ -133,10 +152,11 @@ export const createLibrary = (service: LibraryService, live: LiveChats) => {
       const chat = store.findChat(id)
       if (!chat) return
       const wasArchived = (store.get().archived ?? []).includes(chat)
-      store.changeChats(chats => chats.filter(one => one.id !== id))
+      store.changeChats(without(id))
       store.set({ error: '' })
+      const end = live.keepChange(without(id))
       try {
-        await service.deleteChat({ chatId: id })
+        await service.deleteChat({ chatId: id }).finally(end)
       } catch (failure) {
         if (!store.findChat(id)) place(chat, wasArchived)
         throw new Error(messageOf(failure, 'That chat could not be deleted.'))
