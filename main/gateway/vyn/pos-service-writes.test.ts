@@ -121,6 +121,16 @@ it('documents are uploaded, found, moved, renamed, downloaded and deleted', asyn
   await expect(library.downloadDocument(id)).rejects.toMatchObject({ status: 404 })
 })
 
+it('a document is stored once, though its upload had to be repeated for want of an answer', async () => {
+  const library = owner.adapter.library()
+  const content = new TextEncoder().encode('Once')
+  const upload = { name: 'Once.txt', mimeType: 'text/plain', content, folder: 'Shop', extract: false }
+  services.switches.fault({ path: '/documents', method: 'POST', drop: 'after' })
+  await expect(library.uploadDocument(upload)).rejects.toThrow()
+  const { items } = await library.uploadDocument(upload)
+  expect(await library.documents({ q: 'Once.txt' })).toEqual(items)
+})
+
 it('the shifts are the active ones', async () => {
   expect((await owner.adapter.shifts()).map(one => [one.name, one.start_time, one.crosses_midnight])).toEqual([
     ['Morning', '07:00', false],
