@@ -63,6 +63,8 @@ it.each([
   await page.evaluate(`location.hash = '/sales/new'`)
   await choose(page, 'Select customer', customer.displayName)
   await choose(page, 'Add a product', product.name)
+  await write(page, `${product.name} quantity`, '-55')
+  expect(await estimate(page)).toBe('AED 0')
   await write(page, `${product.name} quantity`, '2.5')
   await write(page, `${product.name} price`, '1234.5678')
   if (backend === 'erpnext') await write(page, 'Invoice discount', '7.5')

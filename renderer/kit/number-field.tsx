@@ -19,8 +19,11 @@ export const NumberField = ({
     const field = input.current
     if (!field || field.validity.badInput) return
     // Whoever types "0.05" into a field that is empty at 0 is not disturbed on the way.
+    // Whoever types "-55" must not end up with 5, as the first of its digits would be taken for a 0.
     const differs =
-      field === document.activeElement ? Number(field.value) !== Number(value) : field.value !== `${value}`
+      field === document.activeElement
+        ? Number(field.value) !== Number(value) && !field.value.startsWith('-')
+        : field.value !== `${value}`
     if (differs) field.value = String(value)
   })
 
