@@ -336,9 +336,11 @@ export const VynAiEmailAccountForm = ({
           </p>
         </Group>
         {notice && (
-          <Notice tone={notice.tone} icon={notice.tone === 'success' ? undefined : TriangleAlert}>
-            {notice.message}
-          </Notice>
+          <div ref={comeIntoView}>
+            <Notice tone={notice.tone} icon={notice.tone === 'success' ? undefined : TriangleAlert}>
+              {notice.message}
+            </Notice>
+          </div>
         )}
       </form>
     </Dialog>

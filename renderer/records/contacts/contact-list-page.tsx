@@ -165,7 +165,7 @@ export const ContactListPage = ({
           emptyTitle: 'Nothing to see here',
           emptyText: 'But excitement begins with you...',
           loadingMore: `Loading more ${many}…`,
-          allLoaded: `All ${contacts.total} ${many} loaded`,
+          allLoaded: `All ${contacts.answer?.total ?? rows.length} ${many} loaded`,
         }}
       />
       {opened && (
