@@ -81,6 +81,14 @@ describe('restoring in the background', () => {
     expect(auth.file).toBe(broker.active)
   })
 
+  it('leaves a page alone that waits for the same answer', async () => {
+    const { auth, broker, said } = scriptedSession()
+    auth.file = auth.issue('vyn', 'ada')
+    const found = await Promise.all([broker.restoreInBackground(), broker.restore(), broker.restoreInBackground()])
+    expect(found.map(session => session?.user.id)).toEqual(['ada', 'ada', 'ada'])
+    expect(said).toEqual([])
+  })
+
   it('tells the screens', async () => {
     const { auth, broker, said } = scriptedSession()
     expect(await broker.restoreInBackground()).toBeNull()

@@ -66,6 +66,8 @@ export class SessionBroker {
   private session: DesktopSession | null = null
   private sessionGeneration = 0
   private restoration: Promise<RendererSession | null> | null = null
+  /** A page waits for the restoration, and so needs no word of it. */
+  private pageWaits = false
   private readonly signIns = new Set<Promise<unknown>>()
   private renewal: { expected: DesktopSession; promise: Promise<DesktopSession> } | null = null
   private stopRenewalTimer: Stop | null = null
@@ -165,6 +167,11 @@ export class SessionBroker {
   restore(): Promise<RendererSession | null> {
     if (this.session) return Promise.resolve(toRendererSession(this.session))
     if (this.signIns.size > 0) return Promise.resolve(null)
+    this.pageWaits = true
+    return this.joinRestoration()
+  }
+
+  private joinRestoration(): Promise<RendererSession | null> {
     if (this.restoration) return this.restoration
     const restoration = this.restoreStored().finally(() => {
       if (this.restoration === restoration) this.restoration = null
@@ -176,14 +183,15 @@ export class SessionBroker {
   /** For work without a page. It comes after a running sign-in, and a page that shows nobody signed in is told. */
   async restoreInBackground(): Promise<RendererSession | null> {
     while (this.signIns.size > 0) await Promise.allSettled(this.signIns)
-    const signedIn = this.session !== null
+    if (this.session) return toRendererSession(this.session)
+    if (!this.restoration) this.pageWaits = false
     try {
-      return await this.restore()
+      return await this.joinRestoration()
     } catch (failure) {
       if (failure instanceof SessionNotReachedError) return null
       throw failure
     } finally {
-      if (!signedIn && this.session) this.tellScreens(this.session)
+      if (this.session && !this.pageWaits) this.tellScreens(this.session)
     }
   }
 
