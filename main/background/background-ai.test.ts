@@ -202,7 +202,7 @@ it('asks each question once for each of its revisions, and again only what was n
   expect(desktop.file.content.notifications).toMatchObject([{ tag, presentedAt: desktop.clock.now() }])
 
   await desktop.clock.pass(30_000)
-  expect(notices).toHaveLength(1)
+  expect(platform.notifications.show).toHaveBeenCalledTimes(2)
   service.questions = [question({ revision: 2, prompt: 'Which project, and which task?' })]
   desktop.push('progress')
   await settle()
@@ -238,6 +238,39 @@ it('sends the first answer of a notification, again under its token when need be
   const [first, second] = service.answers
   expect(second).toEqual({ text: 'Riverside', key: first?.key })
   expect(notices).toEqual([])
+})
+
+it('sends nothing any more once the work is paused', async () => {
+  const { configure, desktop, notices, service, status } = await start()
+  service.questions = [question()]
+  desktop.push('completed')
+  await settle()
+  let release = () => {}
+  service.held = new Promise(resolve => (release = resolve))
+  notices[0]?.answer('Riverside')
+  await settle()
+  const paused = configure({ paused: true })
+  release()
+  await paused
+  await settle()
+  expect(service.answers).toEqual([])
+  expect(await status()).not.toHaveProperty('message')
+})
+
+it('tells the service of a pause once, though something wakes it meanwhile', async () => {
+  const { configure, desktop, service, status } = await start()
+  service.changes.length = 0
+  let release = () => {}
+  service.held = new Promise(resolve => (release = resolve))
+  const paused = configure({ paused: true })
+  await settle()
+  desktop.change(renewed)
+  desktop.push('progress')
+  release()
+  await paused
+  await settle()
+  expect(await status()).not.toHaveProperty('message')
+  expect(service.changes).toEqual([{ background_enabled: true, background_paused: true }])
 })
 
 it('opens the chat for a click, once and for its own account', async () => {
