@@ -20,6 +20,7 @@ import type { VynAiAccess } from '../session/index.ts'
 import type { VoiceShortcutService } from '../voice/index.ts'
 import type { DocumentWorkNotifications } from './documents/document-work-notifications.ts'
 import { NoticeBoard } from './notice-board.ts'
+import { OpenedTarget } from './opened-target.ts'
 import { BackgroundAiStore, backgroundScope } from './questions/background-ai-data.ts'
 import { BackgroundAiService } from './questions/background-ai-service.ts'
 import {
@@ -72,8 +73,8 @@ export const createBackgroundAiRuntime = (requests: Requests, options: Backgroun
   const loginStartupSupported = !facts.storeBuild && (isWindows || facts.os === 'macos')
   let disposed = false
   let quitting = false
-  /** The question to be opened, and the account that it belongs to. */
-  let navigation: { target: BackgroundAiNavigation; scope: string } | null = null
+  /** The question to be opened. */
+  const navigation = new OpenedTarget<BackgroundAiNavigation>(() => backgroundScope(currentSession()))
   let hadSession = currentSession() !== null
   let mayRestore = true
   let stopRestoring: Stop = () => undefined
@@ -140,9 +141,7 @@ export const createBackgroundAiRuntime = (requests: Requests, options: Backgroun
     },
     dismiss: tag => board.dismiss(tag),
     navigate(target) {
-      const scope = backgroundScope(currentSession())
-      if (scope === null) return
-      navigation = { target, scope }
+      if (!navigation.open(target)) return
       options.showWindow()
       sendEvent(getWindow, 'backgroundAiNavigate')
     },
@@ -171,7 +170,7 @@ export const createBackgroundAiRuntime = (requests: Requests, options: Backgroun
       if (session) giveUpRestoring()
       else if (hadSession || ended) {
         giveUpRestoring()
-        navigation = null
+        navigation.forget()
       }
       hadSession = session !== null
       service.sessionChanged(session, ended)
@@ -195,16 +194,7 @@ export const createBackgroundAiRuntime = (requests: Requests, options: Backgroun
     requests.handle('backgroundAiStatus', noInput, () => service.status(), fromMainWindow),
     requests.handle('backgroundAiConfigure', unread, change => service.configure(change), fromMainWindow),
     requests.handle('backgroundAiQuit', noInput, () => life.quit(), fromMainWindow),
-    requests.handle(
-      'backgroundAiNavigation',
-      noInput,
-      () => {
-        const asked = navigation
-        navigation = null
-        return asked && asked.scope === backgroundScope(currentSession()) ? asked.target : null
-      },
-      fromMainWindow,
-    ),
+    requests.handle('backgroundAiNavigation', noInput, () => navigation.take(), fromMainWindow),
   ]
   if (isWindows)
     stops.push(

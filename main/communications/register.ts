@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import type { Dialogs, Sender } from '../../platform/index.ts'
 import { withoutControlCharacters } from '../../shared/assistant/index.ts'
 import { compact, fields } from '../../shared/checks.ts'
@@ -10,7 +9,7 @@ import type {
   DocumentEmailDraftRequest,
 } from '../../shared/communications.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
-import { type LiveWindow, type Requests, writeChosenFile } from '../core/index.ts'
+import { type LiveWindow, type Requests, sha256, writeChosenFile } from '../core/index.ts'
 import { assertInvoiceOutputWorkspace, type DocumentOutputs } from '../document-output/index.ts'
 import type { ApiClient } from '../gateway/index.ts'
 import { type DesktopSession, documentOutputScope } from '../identity/index.ts'
@@ -92,7 +91,7 @@ class Communications {
       const { receiptId } = pdf
       if (!receiptId) return fail('This server must retain a PDF receipt before it can be attached to an email draft.')
       // The same draft with the same preview imports the PDF once, however often it is tried.
-      const importKey = createHash('sha256').update(`pdf-import:${idempotencyKey}:${receiptId}`).digest('hex')
+      const importKey = sha256(`pdf-import:${idempotencyKey}:${receiptId}`)
       const document = { ...pdf, doctype, name, receiptId, size: content.byteLength }
 
       const { vynAi } = access

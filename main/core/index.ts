@@ -16,6 +16,7 @@ export {
   PASSWORD_AUTH_PROVIDERS,
   QR_AUTH_PROVIDERS,
 } from './config.ts'
+export { isSha256, sha256 } from './digest.ts'
 export { StateFile, writeChosenFile } from './files.ts'
 export { createHttp, type Http, type HttpRequest, type HttpResponse, NoAnswerError } from './http.ts'
 export { backgroundLaunch } from './launch.ts'

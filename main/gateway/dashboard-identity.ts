@@ -1,10 +1,8 @@
 // To whom a stored dashboard belongs. Whoever gains or loses a right or a place doesn't find the earlier ones again.
 
-import { createHash } from 'node:crypto'
 import type { DashboardFilters } from '../../shared/dashboard.ts'
+import { sha256 } from '../core/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
-
-const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex')
 
 const siteOf = (siteUrl: string): string => {
   const withoutEnd = (address: string) => address.replace(/\/+$/, '')

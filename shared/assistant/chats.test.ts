@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { normalizeChat, normalizeTranscriptChat } from './chats.ts'
+import { normalizeChat, normalizeTranscriptChat, vynChatIsWorking } from './chats.ts'
 
 const empty = {
   id: 5,
@@ -72,3 +72,13 @@ it.each([
 ])("sees whether a transcript's chat works: %j", (sent, read) => {
   expect(normalizeTranscriptChat({ id: 42, ...sent })).toStrictEqual({ id: 42, title: 'Chat 42', progress: 0, ...read })
 })
+
+it.each<[status: string, execution: string | null | undefined, working: boolean]>([
+  ['Working ', undefined, true],
+  ['working', 'completed', false],
+  ['active', 'cancel_requested', true],
+  ['queued', '', true],
+  ['active', null, false],
+])('a chat that is %j with its turn %j works: %s', (status, execution_state, working) =>
+  expect(vynChatIsWorking({ ...empty, status, execution_state })).toBe(working),
+)

@@ -103,3 +103,18 @@ export type VynAiTranscriptChat = Described<typeof transcriptChat>
 
 export const normalizeChat = (value: unknown): VynAiChatSummary | null => accept(chat(), value)
 export const normalizeTranscriptChat = (value: unknown): VynAiTranscriptChat | null => accept(transcriptChat(), value)
+
+const working = new Set([
+  'queued',
+  'claimed',
+  'starting',
+  'working',
+  'running',
+  'streaming',
+  'processing',
+  'cancel_requested',
+  'cancelling',
+])
+
+export const vynChatIsWorking = ({ execution_state, status }: VynAiChatSummary): boolean =>
+  working.has((execution_state || status).trim().toLowerCase())

@@ -1,7 +1,7 @@
 // When two records mean the same, and which receipt belongs to which decision.
 
-import { createHash } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
+import { sha256 } from '../../core/index.ts'
 import type { ApprovalAttempt } from '../journal.ts'
 import type { ApprovalIdentity, ApprovalReceipt, ApprovalRequest, CompletedReceipt } from './records.ts'
 
@@ -25,7 +25,7 @@ export const sameApprovalRequest = (left: ApprovalRequest, right: ApprovalReques
 
 /** What the receipt of a decision with this idempotency key must be called. */
 export const nativeApprovalReceiptId = ({ actor, device, site }: ApprovalIdentity, key: string): string =>
-  createHash('sha256').update(JSON.stringify({ actor, device, key, site })).digest('hex')
+  sha256(JSON.stringify({ actor, device, key, site }))
 
 export const matchesApprovalReceipt = (
   attempt: ApprovalAttempt,

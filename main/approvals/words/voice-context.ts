@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256 } from '../../core/index.ts'
 import type { ApprovalDetail } from '../records/records.ts'
 import { voiceActions } from './spoken-grammar.ts'
 import { isSpeakable, nativeApprovalSummary } from './summary.ts'
@@ -64,7 +64,6 @@ export const canonicalApprovalJson = (value: unknown): string => {
   return text
 }
 
-export const canonicalDigest = (value: unknown): string =>
-  createHash('sha256').update(canonicalApprovalJson(value)).digest('hex')
+export const canonicalDigest = (value: unknown): string => sha256(canonicalApprovalJson(value))
 
 export const approvalContextDigest = (context: ApprovalVoiceContext): string => canonicalDigest(context)

@@ -3,12 +3,11 @@ import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
 import type { VynAiReconcileSnapshot } from '../../../shared/realtime.ts'
 import { ManualClock, quiet } from '../../core/manual-clock.ts'
 import { answerWith } from '../../core/scripted-http.ts'
-import { VynReconciliation, vynChatIsWorking } from './vyn-reconciliation.ts'
+import { VynReconciliation } from './vyn-reconciliation.ts'
 import { VynTelemetry } from './vyn-telemetry.ts'
 
 const SECOND = 1_000
-const chat = (status: string, execution_state?: string | null) =>
-  ({ id: 1, status, ...(execution_state !== undefined && { execution_state }) }) as VynAiChatSummary
+const chat = (status: string) => ({ id: 1, status }) as VynAiChatSummary
 
 const start = () => {
   const clock = new ManualClock()
@@ -25,14 +24,6 @@ const start = () => {
   reconciliation.begin()
   return { clock, logged, reconciliation, service, snapshots }
 }
-
-it.each([
-  [chat('Working '), true],
-  [chat('working', 'completed'), false],
-  [chat('active', 'cancel_requested'), true],
-  [chat('queued', ''), true],
-  [chat('active', null), false],
-])('%j is working: %s', (given, working) => expect(vynChatIsWorking(given)).toBe(working))
 
 it('reads ever more rarely while a chat works, and rests when none does', async () => {
   const { clock, reconciliation, service, snapshots } = start()

@@ -1,5 +1,5 @@
 import type { Stop } from '../../../platform/index.ts'
-import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
+import { type VynAiChatSummary, vynChatIsWorking } from '../../../shared/assistant/index.ts'
 import type { VynAiReconcileSnapshot } from '../../../shared/realtime.ts'
 import { type Clock, errorName, errorText, type Log } from '../../core/index.ts'
 import { backoff } from './backoff.ts'
@@ -8,22 +8,7 @@ import type { VynTelemetry } from './vyn-telemetry.ts'
 export const VYN_REALTIME_WATCHDOG_MS = 30_000
 const VYN_RECONCILE_WORKING_MAX_MS = 10_000
 
-const WORKING = [
-  'queued',
-  'claimed',
-  'starting',
-  'working',
-  'running',
-  'streaming',
-  'processing',
-  'cancel_requested',
-  'cancelling',
-]
-
 export type VynAiReconcileHandler = () => Promise<{ chats: VynAiChatSummary[] }>
-
-export const vynChatIsWorking = ({ execution_state, status }: VynAiChatSummary): boolean =>
-  WORKING.includes((execution_state || status).trim().toLowerCase())
 
 /**
  * Reads the list of chats whenever events may have been missed: soon after a connection was made or a chat changed,

@@ -1,5 +1,5 @@
+import { sha256 } from '../../core/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
-import { digest } from '../digest.ts'
 
 const isEnterprise = (session: DesktopSession | null) =>
   session?.backend === 'erpnext' && session.vyn?.source === 'enterprise'
@@ -8,7 +8,7 @@ const isEnterprise = (session: DesktopSession | null) =>
 export const documentNotificationScope = (session: DesktopSession | null): string | null => {
   if (!session?.vyn || !isEnterprise(session)) return null
   const { backend, siteUrl, user, vyn } = session
-  return digest(JSON.stringify([backend, new URL(siteUrl).origin, user.id, vyn.business_id]))
+  return sha256(JSON.stringify([backend, new URL(siteUrl).origin, user.id, vyn.business_id]))
 }
 
 const setOf = (values: readonly string[]): string[] => [...new Set(values)].sort()
@@ -19,7 +19,7 @@ export const documentNotificationAuthorization = (session: DesktopSession | null
   if (!session?.vyn || scope === null) return null
   const { companies, deviceId, permissionProjectionVersion, permissions, roles, siteUrl, vyn, warehouses } = session
   const places = warehouses.map(({ company, name, locationId }) => JSON.stringify([company, name, locationId ?? null]))
-  return digest(
+  return sha256(
     JSON.stringify([
       scope,
       new URL(siteUrl).pathname.replace(/\/+$/, ''),

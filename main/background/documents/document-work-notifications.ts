@@ -13,6 +13,7 @@ import {
 } from '../../core/index.ts'
 import type { VynAiAccess } from '../../session/index.ts'
 import { NoticeBoard } from '../notice-board.ts'
+import { OpenedTarget } from '../opened-target.ts'
 import { documentNotificationAuthorization } from './account.ts'
 import { DocumentCompletionNotifications } from './completion-notifications.ts'
 import {
@@ -51,8 +52,8 @@ export const createDocumentWorkNotifications = (
   const { access, clock, facts, getWindow, log, notifications, opener } = options
   const { currentSession, vynAi } = access
   const isWindows = facts.os === 'windows'
-  /** The work to be reviewed, and the rights under which it was opened. */
-  let navigation: { target: DocumentReviewTarget; authorization: string } | null = null
+  /** The work to be reviewed, under the rights with which it was opened. */
+  const navigation = new OpenedTarget<DocumentReviewTarget>(() => documentNotificationAuthorization(currentSession()))
   let markReady: () => void = () => undefined
   const ready = new Promise<void>(resolve => {
     markReady = resolve
@@ -95,9 +96,7 @@ export const createDocumentWorkNotifications = (
     dismissAll: () => board.dismissAll(),
     open: url => opener.url(url),
     navigate(target) {
-      const authorization = documentNotificationAuthorization(currentSession())
-      if (authorization === null) return
-      navigation = { target, authorization }
+      if (!navigation.open(target)) return
       options.showWindow()
       sendEvent(getWindow, 'vynAiDocumentNavigate')
     },
@@ -107,22 +106,14 @@ export const createDocumentWorkNotifications = (
 
   const stops = [
     access.onSessionChanged(() => {
-      if (poller.sessionChanged()) navigation = null
+      if (poller.sessionChanged()) navigation.forget()
     }),
     options.realtime.onVynAiEvent(({ type }) => {
       if (type === 'document_work' || type === 'completed') poller.wake()
     }),
-    requests.handle(
-      'vynAiDocumentNavigation',
-      noInput,
-      () => {
-        const asked = navigation
-        navigation = null
-        const isOwn = asked?.authorization === documentNotificationAuthorization(currentSession())
-        return asked && isOwn ? asked.target : null
-      },
-      { mainFrameOnly: 'Open document feedback from the Orvanta window.' },
-    ),
+    requests.handle('vynAiDocumentNavigation', noInput, () => navigation.take(), {
+      mainFrameOnly: 'Open document feedback from the Orvanta window.',
+    }),
   ]
 
   return {

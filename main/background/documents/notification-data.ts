@@ -1,7 +1,6 @@
 import { documentWorkCursor, documentWorkUuid } from '../../../shared/assistant/index.ts'
 import { boundedPositiveInteger, fields, isRecord, parseJson } from '../../../shared/plain-checks.ts'
-import type { StateFile } from '../../core/index.ts'
-import { digest, isDigest } from '../digest.ts'
+import { isSha256, type StateFile, sha256 } from '../../core/index.ts'
 
 const MAX_BINDINGS = 200
 
@@ -27,7 +26,7 @@ export interface DocumentNotificationData {
 export const emptyDocumentNotifications = (): DocumentNotificationData => ({ version: 1, accounts: {} })
 
 /** The same for each attempt to tell of one completion. */
-export const documentNoticeTag = (scope: string, cursor: string): string => digest(`${scope}:${cursor}`).slice(0, 32)
+export const documentNoticeTag = (scope: string, cursor: string): string => sha256(`${scope}:${cursor}`).slice(0, 32)
 
 export const isDocumentNoticeTag = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{32}$/.test(value)
@@ -46,7 +45,7 @@ const readData = (value: unknown): DocumentNotificationData => {
   if (version !== 1 || !isRecord(accounts)) return data
   for (const [scope, account] of Object.entries(accounts)) {
     const { cursor, bindings } = fields(account)
-    if (isDigest(scope) && documentWorkCursor(cursor) && Array.isArray(bindings))
+    if (isSha256(scope) && documentWorkCursor(cursor) && Array.isArray(bindings))
       data.accounts[scope] = { cursor, bindings: latestBindings(bindings.filter(isBinding)) }
   }
   return data

@@ -1,9 +1,8 @@
 import { type BackgroundClarification, clarificationUuid } from '../../../shared/assistant/index.ts'
 import type { BackgroundAiPreferences } from '../../../shared/background-ai.ts'
 import { boundedPositiveInteger, fields, hasOnlyKeys, isRecord, parseJson } from '../../../shared/plain-checks.ts'
-import type { StateFile } from '../../core/index.ts'
+import { isSha256, type StateFile, sha256 } from '../../core/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
-import { digest, isDigest } from '../digest.ts'
 
 const MAX_NOTIFICATIONS = 500
 
@@ -61,11 +60,11 @@ export const latestBindings = (bindings: ClarificationBinding[]): ClarificationB
 /** Names the account of the assistant; null where there is none. It outlives renewals of the session. */
 export const backgroundScope = (session: DesktopSession | null): string | null =>
   session?.vyn
-    ? digest(JSON.stringify([session.backend, session.siteUrl, session.user.id, session.vyn.business_id]))
+    ? sha256(JSON.stringify([session.backend, session.siteUrl, session.user.id, session.vyn.business_id]))
     : null
 
 /** For trimmed answers. */
-export const replyHash = digest
+export const replyHash = sha256
 
 export const isNoticeTag = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{16}$/.test(value)
@@ -76,12 +75,12 @@ export const validBinding = (value: unknown): value is ClarificationBinding => {
   const counts = ['revision', 'ownerUserId', 'businessId', 'chatId', 'messageId', 'createdAt']
   return (
     isNoticeTag(binding.tag) &&
-    isDigest(binding.scope) &&
+    isSha256(binding.scope) &&
     clarificationUuid(binding.clarificationId) &&
     clarificationUuid(binding.answerToken) &&
     counts.every(key => boundedPositiveInteger(binding[key]) !== 0) &&
     (accountKey === null || (typeof accountKey === 'string' && accountKey !== '' && accountKey.length <= 240)) &&
-    (answerHash === undefined || isDigest(answerHash)) &&
+    (answerHash === undefined || isSha256(answerHash)) &&
     (presentedAt === undefined || boundedPositiveInteger(presentedAt) !== 0) &&
     (answered === undefined || typeof answered === 'boolean')
   )
@@ -115,7 +114,7 @@ export const normalizeBackgroundAiData = (value: unknown): BackgroundAiData => {
   const { version, scope, preferences, pausePending, notifications } = fields(value)
   const { enabled, paused, launchAtLogin } = fields(preferences)
   const areFlags = typeof enabled === 'boolean' && typeof paused === 'boolean' && typeof launchAtLogin === 'boolean'
-  if (version !== 1 || !isDigest(scope) || !areFlags) return newBackgroundAiData()
+  if (version !== 1 || !isSha256(scope) || !areFlags) return newBackgroundAiData()
   return {
     version,
     scope,

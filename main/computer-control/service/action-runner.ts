@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import {
   type AllowedApp,
   appOf,
@@ -17,7 +16,7 @@ import {
   toolScope,
 } from '../../../shared/computer-control/index.ts'
 import { dateTimeMs } from '../../../shared/plain-checks.ts'
-import { type Clock, errorText, type Log } from '../../core/index.ts'
+import { type Clock, errorText, type Log, sha256 } from '../../core/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
 import type { VynAiAccess } from '../../session/index.ts'
 import type { BannerWindow } from '../banner/banner-window.ts'
@@ -168,8 +167,7 @@ export class ActionRunner {
     await this.post(claimed, { status: 'done', result: posted })
     update('done', summary, null)
     const text = `${summary}\n${screen_text ?? ''}\n${data === undefined ? '' : JSON.stringify(data)}`
-    const sha256 = createHash('sha256').update(text).digest('hex')
-    audit({ ...about, outcome: 'executed', summary, sha256, flags })
+    audit({ ...about, outcome: 'executed', summary, sha256: sha256(text), flags })
     this.leave(claimed)
   }
 

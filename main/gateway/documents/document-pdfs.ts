@@ -1,13 +1,13 @@
 import { fields } from '../../../shared/checks.ts'
 import type { DocumentPdfInput, DocumentPdfOptions } from '../../../shared/document-pdf.ts'
 import { desktopApiPath } from '../../../shared/endpoint-policy.ts'
-import type { PdfMethod } from '../../core/index.ts'
+import { type PdfMethod, sha256 } from '../../core/index.ts'
 import { type DesktopSession, PermissionDeniedError } from '../../identity/index.ts'
 import type { ApiRequest } from '../erpnext-site.ts'
 import { ONE_CHOICE } from './input.ts'
 import { normalizeDocumentPdfOptions, vynPdfOptions } from './options.ts'
 import { type PdfMemory, type PreparedDocumentPdf, prepared } from './pdf-memory.ts'
-import { type DocumentPdfReceipt, sameDocumentPdf, sha256, startsAsPdf, verifyDocumentPdf } from './receipt.ts'
+import { type DocumentPdfReceipt, sameDocumentPdf, startsAsPdf, verifyDocumentPdf } from './receipt.ts'
 
 export const PDF_NOT_ALLOWED = 'You do not have permission to print this document'
 

@@ -1,8 +1,8 @@
 // What a workspace answers with a PDF. Nothing of the PDF is used before all of this has been checked.
 
-import { createHash } from 'node:crypto'
 import { fields, isIsoDate, isRecord, line, read, z } from '../../../shared/checks.ts'
 import type { DocumentPdfSnapshot } from '../../../shared/document-pdf.ts'
+import { sha256 } from '../../core/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
 import { INVALID_RECEIPT, MAX_DOCUMENT_PDF_BYTES } from './options.ts'
 
@@ -68,8 +68,6 @@ const ensure = (holds: boolean) => {
 
 export const startsAsPdf = (content: Uint8Array): boolean =>
   new TextDecoder('latin1').decode(content.subarray(0, 5)) === '%PDF-'
-
-export const sha256 = (content: Uint8Array): string => createHash('sha256').update(content).digest('hex')
 
 /** The bytes, if they are exactly those that the receipt describes and are written the one right way. */
 const readContent = (text: string, length: number, digest: string): Uint8Array => {

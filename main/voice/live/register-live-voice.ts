@@ -1,4 +1,4 @@
-import type { AppWindow, Sender, Stop } from '../../../platform/index.ts'
+import type { Sender, Stop } from '../../../platform/index.ts'
 import { isLiveVoiceProfileId } from '../../../shared/assistant/index.ts'
 import {
   type LiveVoiceEvent,
@@ -9,12 +9,13 @@ import {
 } from '../../../shared/live-voice.ts'
 import { compact, fields, hasOnlyKeys } from '../../../shared/plain-checks.ts'
 import { bytesOf, isPositiveId, isVoiceIdentifier } from '../../../shared/voice.ts'
-import { type Clock, type LiveWindow, onPageLeft, type Requests, sendEvent } from '../../core/index.ts'
+import { type Clock, type LiveWindow, type Requests, sendEvent } from '../../core/index.ts'
 import { type VynAiAccess, voiceSessionIdentity } from '../../session/index.ts'
 import type { AudioLease, AudioSessionArbiter } from '../audio-session-arbiter.ts'
 import { assertVoiceConversationsAvailable } from '../availability.ts'
 import type { OpenVoiceSocket } from '../relay/index.ts'
 import type { VoiceShortcutRuntime } from '../shortcut/voice-shortcut-runtime.ts'
+import { WindowWatch } from '../window-watch.ts'
 import { LiveVoiceRelay } from './live-voice-relay.ts'
 
 export interface LiveVoiceIpcOptions extends Pick<VoiceShortcutRuntime, 'assertAudioAllowed' | 'consumeShortcut'> {
@@ -87,8 +88,7 @@ class LiveConversation {
   private readonly waiting = new Set<{ sessionId: string }>()
   /** Whose conversation it is. */
   private account: string | null = null
-  private watched: AppWindow | null = null
-  private stopWatching: Stop = () => undefined
+  private readonly window = new WindowWatch(() => this.close())
   private readonly stopObserving: Stop
   private disposed = false
 
@@ -122,7 +122,7 @@ class LiveConversation {
   async start({ shortcutRequestId, ...input }: LiveVoiceStartInput, from: Sender): Promise<LiveVoiceStarted> {
     const { audio, assertAudioAllowed, consumeShortcut } = this.options
     if (shortcutRequestId !== undefined) consumeShortcut(shortcutRequestId, from)
-    this.watch(from.window)
+    this.window.watch(from.window)
     await this.renewProof(input.sessionId)
     assertAudioAllowed()
     const lease = audio.acquire('live', input.sessionId, () => this.relay.close())
@@ -144,7 +144,7 @@ class LiveConversation {
     if (this.disposed) return
     this.disposed = true
     this.stopObserving()
-    this.stopWatching()
+    this.window.stop()
     this.close()
   }
 
@@ -198,13 +198,6 @@ class LiveConversation {
   private release(lease: AudioLease): void {
     this.options.audio.release(lease)
     if (this.lease === lease) this.lease = null
-  }
-
-  private watch(window: AppWindow): void {
-    if (this.watched === window) return
-    this.stopWatching()
-    this.watched = window
-    this.stopWatching = onPageLeft(window, ['hide', 'minimize', 'closed', 'crashed'], () => this.close())
   }
 }
 

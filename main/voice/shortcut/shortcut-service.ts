@@ -1,8 +1,9 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import type { GlobalShortcuts, Stop } from '../../../platform/index.ts'
 import type { PendingVoiceShortcut } from '../../../shared/opened-targets.ts'
 import { hasOnlyKeys, isRecord } from '../../../shared/plain-checks.ts'
 import type { VoiceShortcutPreferences, VoiceShortcutStatus } from '../../../shared/voice.ts'
+import { sha256 } from '../../core/index.ts'
 import type { AudioSessionArbiter } from '../audio-session-arbiter.ts'
 import { normalizeVoiceAccelerator } from './accelerator.ts'
 import type { VoiceShortcutData, VoiceShortcutStore } from './shortcut-store.ts'
@@ -171,7 +172,7 @@ export class VoiceShortcutService {
   }
 
   private scopeOf(identity: string): string {
-    return createHash('sha256').update(identity).digest('hex')
+    return sha256(identity)
   }
 
   private message(): string {

@@ -1,4 +1,4 @@
-import type { AppWindow, Sender, Stop } from '../../../platform/index.ts'
+import type { Sender, Stop } from '../../../platform/index.ts'
 import { fields } from '../../../shared/plain-checks.ts'
 import {
   audioPeaks,
@@ -12,20 +12,13 @@ import {
   VOICE_NOTE_MAX_BYTES,
   VOICE_SPEECH_MAX_CHARS,
 } from '../../../shared/voice.ts'
-import {
-  errorText,
-  type LiveWindow,
-  type Log,
-  noInput,
-  onPageLeft,
-  type Requests,
-  sendEvent,
-} from '../../core/index.ts'
+import { errorText, type LiveWindow, type Log, noInput, type Requests, sendEvent } from '../../core/index.ts'
 import type { AudioLease, AudioSessionArbiter } from '../audio-session-arbiter.ts'
 import { assertVoiceConversationsAvailable } from '../availability.ts'
 import type { VoiceModelStore } from '../models/model-store.ts'
 import { MAX_TRANSCRIPT_CHARS, sanitizeNoteDraft, type VoiceNoteStore } from '../notes/note-store.ts'
 import { encodeWav } from '../notes/wav.ts'
+import { WindowWatch } from '../window-watch.ts'
 import type { VoiceEngine } from './voice-engine.ts'
 
 export interface VoiceIpcOptions {
@@ -98,8 +91,7 @@ const readNote = (value: unknown) => {
 /** One listening session at a time: it holds the microphone, and ends when its window can't be seen any more. */
 class Listening {
   private lease: AudioLease | null = null
-  private watched: AppWindow | null = null
-  private stopWatching: Stop = () => undefined
+  private readonly window = new WindowWatch(() => this.end())
   private disposed = false
   private readonly stops: Stop[]
 
@@ -133,7 +125,7 @@ class Listening {
     const sessionId = readSessionId(fields(value).sessionId)
     const lease = audio.acquire('local', sessionId, () => this.end())
     this.lease = lease
-    this.watch(window)
+    this.window.watch(window)
     const assertOwned = () => {
       if (!audio.owns(lease)) throw ended()
     }
@@ -166,7 +158,7 @@ class Listening {
   dispose(): void {
     if (this.disposed) return
     this.disposed = true
-    this.stopWatching()
+    this.window.stop()
     this.end()
     for (const stop of this.stops) stop()
   }
@@ -184,13 +176,6 @@ class Listening {
   private release(lease: AudioLease): void {
     this.options.audio.release(lease)
     if (this.lease === lease) this.lease = null
-  }
-
-  private watch(window: AppWindow): void {
-    if (this.watched === window) return
-    this.stopWatching()
-    this.watched = window
-    this.stopWatching = onPageLeft(window, ['hide', 'minimize', 'closed', 'crashed'], () => this.end())
   }
 }
 

@@ -1,6 +1,6 @@
 // How far a working chat has come, and what its status means. The texts of statuses are compared in any letter case.
 
-import type { VynAiChatSummary, VynAiRealtimeEvent } from '../../../shared/assistant/index.ts'
+import type { VynAiRealtimeEvent } from '../../../shared/assistant/index.ts'
 import { dateTimeMs } from '../../../shared/plain-checks.ts'
 import type { ChatActivity } from './conversation-state.ts'
 
@@ -25,20 +25,6 @@ export const queuedDisplayStatus = oneOf('queued', 'queued_delayed')
 export const terminalFailureStatus = oneOf('failed', 'expired', 'dead_lettered')
 export const workingStatus = oneOf('working', 'running', 'queued', 'queued_delayed', 'processing', 'cancelling')
 export const waitingStatus = oneOf('waiting')
-
-const workingSummary = oneOf(
-  'queued',
-  'claimed',
-  'starting',
-  'working',
-  'running',
-  'streaming',
-  'processing',
-  'cancel_requested',
-  'cancelling',
-)
-export const summaryWorking = ({ execution_state, status }: VynAiChatSummary): boolean =>
-  workingSummary(execution_state || status)
 
 const workingStates = new Set<string | null>([
   'queued',

@@ -1,6 +1,6 @@
-import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
+import { type VynAiChatSummary, vynChatIsWorking } from '../../../shared/assistant/index.ts'
 import { messageOf } from '../../kit/index.ts'
-import { mergeChatActivity, summaryWorking } from './chat-activity.ts'
+import { mergeChatActivity } from './chat-activity.ts'
 import type { ChatEvents } from './chat-events.ts'
 import type { ChatRecords } from './chat-records.ts'
 import type { Clock } from './clock.ts'
@@ -103,7 +103,7 @@ export class ChatList {
   }
 
   private takeActivity(row: VynAiChatSummary, activities: Map<number, ChatActivity>): void {
-    const working = summaryWorking(row)
+    const working = vynChatIsWorking(row)
     this.preview.authority(row.id, row.event_version ?? 0, working)
     if (!working) {
       activities.delete(row.id)

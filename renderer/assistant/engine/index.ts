@@ -13,7 +13,6 @@
 export { mergeVynAiActivitySnapshots, sameVynAiActivityTurn } from './activity-snapshots.ts'
 export {
   queuedDisplayStatus,
-  summaryWorking,
   terminalFailureStatus,
   waitingStatus,
   workingStatus,

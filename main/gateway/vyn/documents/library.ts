@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import { type Fields, fields, UUID_PATTERN } from '../../../../shared/checks.ts'
 import { assertFileName, assertFolderPath, isFolderPath } from '../../../../shared/file-names.ts'
 import { FILES_MAX_UPLOAD_BYTES, type WorkspaceFileItem } from '../../../../shared/workspace-files.ts'
+import { sha256 } from '../../../core/index.ts'
 import { PermissionDeniedError } from '../../../identity/index.ts'
 import { MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from '../../downloaded-file.ts'
 import { VynCapabilityError, VynRequestError } from '../../errors.ts'
@@ -103,7 +103,7 @@ export const createVynDocuments = (vyn: VynTransport): VynDocumentsApi => ({
     const texts = { kind: 'other', ...(folder !== '' && { folder }), extract: extract ? '1' : '0' }
     return vyn.createAs(
       '/documents',
-      { ...file, ...texts, content: createHash('sha256').update(content).digest('hex') },
+      { ...file, ...texts, content: sha256(content) },
       ({ idempotencyKey }) => ({ body: uploadForm(input, texts, idempotencyKey), timeout: TRANSFER_TIMEOUT }),
       readUpload,
     )
