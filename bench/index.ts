@@ -7,6 +7,7 @@ import type { Figure } from './figure.ts'
 import { filesFigures } from './files.ts'
 import { gatewayPolicy } from './gateway-policy.ts'
 import { launchFigures } from './launch.ts'
+import { liveVoiceFigures } from './live-voice.ts'
 import { posLists } from './pos-lists.ts'
 import { recordFigures } from './records.ts'
 import { speechFigures } from './speech.ts'
@@ -23,6 +24,7 @@ const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
   posLists,
   filesFigures,
   speechFigures,
+  liveVoiceFigures,
 ]
 
 const figures: Figure[] = []

@@ -3,7 +3,7 @@
 import { beforeAll, expect, it } from 'vitest'
 import type { Services } from '../local-services/index.ts'
 import { type Application, launch, serve, until } from './harness.ts'
-import { microphone } from './microphone.ts'
+import { recording } from './microphone.ts'
 import { signedInAs, signIn } from './sign-in-page.ts'
 
 let services: Services
@@ -13,13 +13,17 @@ const button = (name: string) => application.page.locator(`button[aria-label="${
 const text = () => application.page.evaluate('document.body.innerText') as Promise<string>
 const shows = (words: string) => until(words, async () => (await text()).includes(words))
 const isThere = async (selector: string) => (await application.page.$(selector)) !== null
+const requests = (end: string) => services.switches.requests().filter(({ path }) => path.endsWith(end))
+const sessions = () => requests('/vyn-ai/voice-sessions')
 const pressEscape = () => application.page.keyboard.press('Escape')
 
 beforeAll(async () => {
   services = await serve({ today: '2026-03-12' })
+  // The session is renewed all the time, and no conversation may notice.
+  services.switches.setLifetimes({ posAccess: 12 })
   // It speaks again while the assistant still answers.
-  const browserFlags = await microphone(services, 'How are our sales this month?', 4)
-  application = await launch({ services, browserFlags })
+  const microphone = await recording(services, 'How are our sales this month?', 4)
+  application = await launch({ services, microphone })
   await signIn(application, { username: 'mara', password: services.password })
   await signedInAs(application, 'Mara Lindqvist')
   await application.page.evaluate("location.hash = '/vyn-ai'")
@@ -44,7 +48,6 @@ it('goes on with another voice, muted as it was', async () => {
   const { page } = application
   await page.locator('::-p-aria([name="Conversation voice"][role="combobox"])').click()
   await page.locator('[role=option]::-p-text(Martin)').click()
-  const sessions = () => services.switches.requests().filter(({ path }) => path.endsWith('/vyn-ai/voice-sessions'))
   await until('another session', () => sessions().length === 2)
   const [first, second] = sessions().map(({ body }) => body as Record<string, unknown>)
   expect(second).toMatchObject({ client_call_id: first?.client_call_id, voice_profile_id: 'martin' })
@@ -57,6 +60,13 @@ it('goes on without an avatar that can’t be had', async () => {
   await shows('Avatar unavailable. Your voice conversation continues')
   expect(await isThere('[role=dialog]')).toBe(true)
   await shows('Vyn AI is speaking')
+})
+
+it('isn’t disturbed by a renewed session', async () => {
+  const { length } = requests('/auth/refresh')
+  await until('two renewals', () => requests('/auth/refresh').length > length + 1)
+  expect(await isThere('[aria-label="End live voice"]')).toBe(true)
+  expect(sessions()).toHaveLength(3)
 })
 
 it('is ended by Escape, after all that lies above it', async () => {

@@ -23,7 +23,8 @@ export interface LaunchOptions {
   environment?: Record<string, string>
   /** The local services, when the test needs any: the application then reaches them under their own names. */
   services?: Services
-  browserFlags?: string[]
+  /** A WAV file that the microphone hears over and over. */
+  microphone?: Uint8Array
   /** Makes it an installed build, which updates itself. */
   installation?: Installation
 }
@@ -98,7 +99,7 @@ export class Application {
       userData: this.userData,
       environment: this.environment,
       arguments: args,
-      browserArguments: [...(services?.browserFlags() ?? []), ...(this.options.browserFlags ?? [])],
+      browserArguments: [...(services?.browserFlags() ?? []), ...this.microphoneFlags()],
       replace: { dialogs, opener, notifications, tray, power },
       command: [process.execPath, join(root, 'dist/main/main.js')],
       log,
@@ -117,6 +118,14 @@ export class Application {
     }
     await runApplication(platform, { log })
     if (this.window) await this.findPage()
+  }
+
+  private microphoneFlags(): string[] {
+    const { microphone } = this.options
+    if (!microphone) return []
+    const file = join(this.userData, 'microphone.wav')
+    writeFileSync(file, microphone)
+    return ['--use-fake-device-for-media-stream', `--use-file-for-fake-audio-capture=${file}`]
   }
 
   /** After the main window was opened anew. */

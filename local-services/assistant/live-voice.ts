@@ -25,7 +25,7 @@ export const spokenQuestions = [
 
 const BYTES_A_SECOND = 48_000
 /** As loud as this is a voice; the room is quieter. */
-const LOUD = 0.02
+const LOUD = 0.025
 /** A knock is shorter. */
 const SHORTEST_PHRASE_MS = 120
 /** A pause within a phrase is shorter. */
@@ -142,13 +142,16 @@ export class LiveVoice implements VoiceSession {
       }
       const tool_ms = performance.now() - heardAt
       const tool_calls = question.activities.length
-      caller.send({ type: 'performance', metrics: { end_of_turn_ms, tool_ms, tool_calls } })
-      this.say(sentencesOf(answer)).catch(this.speechless)
+      const begun = () => {
+        const first_audio_ms = performance.now() - heardAt
+        caller.send({ type: 'performance', metrics: { end_of_turn_ms, tool_ms, tool_calls, first_audio_ms } })
+      }
+      this.say(sentencesOf(answer), begun).catch(this.speechless)
     }
     turns.begin(chat, question)
   }
 
-  private async say(sentences: readonly string[]): Promise<void> {
+  private async say(sentences: readonly string[], begun: () => void): Promise<void> {
     const { caller } = this
     const item_id = `answer-${++this.items}`
     this.item = item_id
@@ -159,6 +162,7 @@ export class LiveVoice implements VoiceSession {
       if (this.item !== item_id) return
       if (endsAt === 0) {
         endsAt = performance.now()
+        begun()
         caller.send({ type: 'session.state', state: 'speaking' })
         caller.send({ type: 'playback.start', item_id, audio_source: 'pcm' })
       }
