@@ -329,6 +329,8 @@ export interface Notice {
   body: string
   /** Offers a text field where the system has one. */
   reply?: { placeholder: string }
+  /** Waits for the user instead of vanishing after a while. */
+  stays?: boolean
   /** The label of one button, where the system has them. */
   button?: string
   /** What Windows hands back when the notification is opened; nothing elsewhere. */

@@ -130,6 +130,7 @@ export const createBackgroundAiRuntime = (requests: Requests, options: Backgroun
       const notice = {
         title: CLARIFICATION_TITLE,
         body: clarificationBody(question),
+        stays: true,
         ...(question.allow_custom && { reply: { placeholder: 'Your answer' } }),
         ...(isWindows && { toast: { tag, group: 'clarifications', xml: clarificationToastXml(tag, question) } }),
       }

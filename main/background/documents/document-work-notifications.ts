@@ -81,7 +81,7 @@ export const createDocumentWorkNotifications = (
     work: vynAi.documentWork,
     async show({ tag }, work) {
       if (!(await notifications.available())) return
-      const notice = { title: DOCUMENT_NOTICE_TITLE, body: work.summary }
+      const notice = { title: DOCUMENT_NOTICE_TITLE, body: work.summary, stays: true }
       // Windows tells of all notifications in one place.
       if (isWindows) {
         const toast = { tag, group: 'document-work', xml: documentCompletionToast(tag, work) }

@@ -173,6 +173,8 @@ export const startDesktop = async () => {
     },
     notices: async () =>
       (await notifyCalls()).map(([, values]) => ({ title: String(values[3]?.value), body: String(values[4]?.value) })),
+    /** After how many milliseconds each of them vanishes. 0: never; -1: as the desktop likes. */
+    timeouts: async () => (await notifyCalls()).map(([, values]) => values[7]?.value),
     async onNotice(id: number, act: 'click' | 'reply' | 'press' | 'dismiss', text: string) {
       const details = {
         click: ['ActionInvoked', 'us', new Variant('s', 'default')],

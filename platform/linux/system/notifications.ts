@@ -63,7 +63,7 @@ export class DesktopNotifications implements Notifications {
       body,
       actions,
       hints,
-      -1,
+      notice.stays ? 0 : -1,
     ])) as [number]
     this.shown.set(id, events)
     return () => {

@@ -172,6 +172,13 @@ describe('a Linux desktop', () => {
     expect(desktop.read('print-call')).toContain("\n'It\\'s \\\\ one'\n3\n{'token': <uint32 7>}\n")
   })
 
+  it('leaves on the screen what waits for the user', async () => {
+    await system.notifications.show({ title: 'Ready', body: '' }, {})
+    await system.notifications.show({ title: 'Which one?', body: '', stays: true }, {})
+    expect(await desktop.timeouts()).toEqual([-1, 0])
+    noticesBefore += 2
+  })
+
   it('gives the panel a small icon', async () => {
     const icon = join(desktop.folder, 'icon.png')
     const image = new PNG({ width: 80, height: 80 })
