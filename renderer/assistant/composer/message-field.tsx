@@ -48,6 +48,14 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
     if (!isLoading && !document.activeElement?.closest('main, [role=dialog]')) field.current?.focus()
   }, [isLoading, field])
 
+  // The button that began or ended a turn is switched off or gone: the keys would reach nothing.
+  const busy = useTurn(turn => turn.busy)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever a turn begins or ends
+  useEffect(() => {
+    const focused = document.activeElement
+    if (focused === document.body || focused?.matches(':disabled')) field.current?.focus()
+  }, [busy, field])
+
   const press = (event: KeyboardEvent) => {
     // While a character is being composed, Enter belongs to it.
     if (menu.onKeyDown(event) || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return

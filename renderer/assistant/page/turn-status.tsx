@@ -44,17 +44,17 @@ const RunningTurn = () => {
   return (
     <>
       <span role="status" className={quiet.quiet}>{`Vyn AI: ${announced || 'idle'}`}</span>
-      <span className={classes(styles.status, styles[severity])} aria-hidden="true">
+      <span className={classes(styles.status, styles[severity])} title={pill} aria-hidden="true">
         <StatusDot state={severity === 'red' ? 'failed' : severity === 'amber' ? 'waiting' : 'working'} />
         <span>{pill}</span>
       </span>
       {actions.includes('check_status') && (
-        <Button variant="text" onClick={() => checkStatus()}>
+        <Button variant="text" className={styles.action} onClick={() => checkStatus()}>
           {TURN_TEXTS.actions.check_status}
         </Button>
       )}
       {actions.includes('send_again') && (
-        <Button variant="text" disabled={!canSendAgain} onClick={() => void sendAgain()}>
+        <Button variant="text" className={styles.action} disabled={!canSendAgain} onClick={() => void sendAgain()}>
           {TURN_TEXTS.actions.send_again}
         </Button>
       )}

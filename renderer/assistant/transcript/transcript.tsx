@@ -174,8 +174,8 @@ const SupersededToggle = ({ count }: { count: number }) => {
 const MissingOutcome = () => {
   const isLoading = useConversationState(state => state.chatLoading)
   const isMissing = useTurn(
-    ({ signal, busy, ownerMessage }) =>
-      signal.state === 'blocked_without_reply' && !busy && ownerMessage !== null && ownerMessage.id > 0,
+    ({ signal, busy, ownerMessage, replies }) =>
+      signal.state === 'blocked_without_reply' && !busy && (ownerMessage?.id ?? 0) > 0 && replies.length === 0,
   )
   const body = useTurn(turn => turn.signal.meta)
   if (isLoading || !isMissing) return null
