@@ -281,9 +281,15 @@ it.each<[string, (parts: ReturnType<typeof create>) => void]>([
   for (const isConnecting of [false, true]) {
     const parts = create()
     const { answers, live, of, onError, start } = parts
-    if (isConnecting) answers.start = () => new Promise((_, refuse) => setTimeout(refuse, 5, new Error('ended')))
+    let refuse = (_failure: Error) => {}
+    if (isConnecting)
+      answers.start = () =>
+        new Promise((_, reject) => {
+          refuse = reject
+        })
     await start()
     end(parts)
+    refuse(new Error('ended'))
     await settled()
     expect(live.get()).toMatchObject({ active: false, error: '' })
     expect(freeMicrophone).toHaveBeenCalled()
