@@ -349,19 +349,24 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
         background: '#1f5f1a',
         onLink: url => chosen.push(url),
       })
-      for (const name of ['one', 'two']) {
-        const link = `<a href="orvanta-test:${name}/%2F" style="position: fixed; inset: 0">${name} ä</a>`
-        await strip.show(`<!doctype html><meta charset="utf-8">${link}`, 48)
-        await vi.waitFor(async () => {
-          await surface.clickStrip()
-          expect(chosen.at(-1)).toBe(`orvanta-test:${name}/%2F`)
-        })
-      }
+      const show = (name: string) =>
+        strip.show(
+          `<!doctype html><meta charset="utf-8"><a href="orvanta-test:${name}/%2F" style="position: fixed; inset: 0">ä</a>`,
+          48,
+        )
+      const links = ['one', 'two', 'three'].map(name => `orvanta-test:${name}/%2F`)
+      await show('one')
+      await surface.clickStrip()
+      await vi.waitFor(() => expect(chosen).toEqual(links.slice(0, 1)))
+      await show('two')
+      await surface.clickStrip()
+      await vi.waitFor(() => expect(chosen).toEqual(links.slice(0, 2)))
       expect(window.state.focused).toBe(true)
       strip.hide()
-      const before = chosen.length
-      await expect(surface.clickStrip()).resolves.toBeUndefined()
-      expect(chosen).toHaveLength(before)
+      await surface.clickStrip()
+      await show('three')
+      await surface.clickStrip()
+      await vi.waitFor(() => expect(chosen).toEqual(links))
       strip.close()
       window.close()
       await vi.waitFor(() => expect(windowsClosed).toBe(1))

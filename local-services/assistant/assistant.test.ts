@@ -282,3 +282,28 @@ describe('document work', () => {
     expect(completions).toHaveLength(state === 'completed' ? 1 : 0)
   })
 })
+
+it('has a step done on its owner’s computer, which answers once for each', async () => {
+  const desk = await Desk.atPos(services)
+  await desk.connect()
+  expect((await desk.ask('What is on my screen?')).body).toContain('Computer control is off')
+  const { device_id } = desk
+  const device = { device_id, platform: 'linux', app_version: '1', mode: 'act', capabilities: ['desktop_open_url'] }
+  const registration = { ...device, allow_list_summary: { apps: [], commands: [] } }
+  expect((await desk.call('PUT', '/vyn-ai/desktop-device', registration)).status).toBe(200)
+  const { data } = await desk.send('Open the page https://tax.test/form.')
+  await expect.poll(() => desk.of('vyn-ai.event').find(({ type }) => type === 'desktop_action')).toBeTruthy()
+  const claim = async (id: string) => desk.call('POST', '/vyn-ai/desktop-actions/claim', { device_id: id, limit: 5 })
+  expect((await claim(randomUUID())).status).toBe(422)
+  const { actions } = (await claim(device_id)).data
+  expect(actions).toMatchObject([{ tool: 'desktop_open_url', arguments: { url: 'https://tax.test/form' } }])
+  expect((await claim(device_id)).data.actions).toEqual([])
+  const [{ id, claim_token }] = actions
+  const post = (token: string, body: object) =>
+    desk.call('POST', `/vyn-ai/desktop-actions/${id}/result`, { claim_token: token, ...body }, token)
+  const denied = { status: 'denied', reason: 'user_declined' }
+  expect((await post('0'.repeat(64), denied)).status).toBe(404)
+  expect((await post(claim_token, denied)).data.action.status).toBe('denied')
+  const { messages } = await desk.settled(data.chat_id, data.message_id)
+  expect(messages[0].body).toContain('You didn’t allow it')
+})

@@ -59,6 +59,7 @@ export const prepareChats = async (assistant: Assistant, owner: Owner): Promise<
       watch: watch => void jobs.start(chat, 'watch', watch, later(1)),
       automations: assistant.automationsFor(owner),
       memory: memories.in(chat),
+      computer: assistant.desktop.for(chat, execution),
     })
     const activity_snapshot = snapshotView(execution)
     message.extras.activity_snapshot = activity_snapshot

@@ -33,6 +33,7 @@ import { prepareChats } from './beginning.ts'
 import { Chats, now, type Publish, sameOwner } from './chats.ts'
 import { Clarifications } from './clarifications.ts'
 import { Connections } from './connections.ts'
+import { DesktopActions } from './desktop-actions.ts'
 import { DocumentWorks } from './document-works.ts'
 import { Jobs } from './jobs.ts'
 import type { Voices } from './live-voice.ts'
@@ -55,6 +56,7 @@ import { chatRoutes } from './routes/chats.ts'
 import { invalid } from './routes/common.ts'
 import { connectionRoutes } from './routes/connections.ts'
 import { customizationRoutes } from './routes/customizations.ts'
+import { desktopActionRoutes, desktopDeviceRoutes } from './routes/desktop-actions.ts'
 import { documentWorkRoutes } from './routes/document-work.ts'
 import { fileRoutes, projectRoutes } from './routes/files.ts'
 import { jobRoutes } from './routes/jobs.ts'
@@ -82,6 +84,7 @@ export class Assistant {
   readonly jobs: Jobs
   readonly turns: Turns
   readonly works: DocumentWorks
+  readonly desktop: DesktopActions
   readonly mail: MailStore
   readonly automations: Automations
   readonly connections: Connections
@@ -101,6 +104,7 @@ export class Assistant {
     this.clarifications = new Clarifications(this.chats)
     this.jobs = new Jobs(this.chats, this.conditions)
     this.works = new DocumentWorks(this.chats)
+    this.desktop = new DesktopActions(this.chats)
     this.turns = new Turns(world, this, publish)
     this.mail = new MailStore(world)
     this.automations = new Automations(world, publish)
@@ -249,6 +253,7 @@ export const assistantRoutes = (assistant: Assistant): Hono<SignedInEnv> => {
     await next()
   })
   memoryRoutes(app, assistant)
+  desktopDeviceRoutes(app, assistant)
   app.use(idempotent())
   chatRoutes(app, assistant, posApiPath)
   turnRoutes(app, assistant)
@@ -257,6 +262,7 @@ export const assistantRoutes = (assistant: Assistant): Hono<SignedInEnv> => {
   projectRoutes(app, assistant)
   preferenceRoutes(app, assistant)
   documentWorkRoutes(app, assistant)
+  desktopActionRoutes(app, assistant)
   customizationRoutes(app, assistant)
   connectionRoutes(app, assistant)
   mailRoutes(app, assistant)

@@ -64,7 +64,7 @@ export const respond = async (
   execution: Execution,
   account: Account,
   business: Partial<BusinessWithBook>,
-  tools: Pick<Task, 'step' | 'watch' | 'automations' | 'memory'>,
+  tools: Pick<Task, 'step' | 'watch' | 'automations' | 'memory' | 'computer'>,
 ): Promise<Answer> => {
   const { book } = business
   const { skill, asked, before } = requestOf(chat, execution)

@@ -71,6 +71,10 @@ export class Desk {
     return { status: response.status, data: answer.data, error: answer.error }
   }
 
+  get device_id(): string {
+    return this.tokens.device_id
+  }
+
   get = async (path: string): Promise<Json> => (await this.call('GET', `/vyn-ai${path}`)).data
 
   send(body: string, further: Record<string, unknown> = {}, key: string = randomUUID()) {

@@ -4,6 +4,7 @@ import type { Book } from '../business/book.ts'
 import type { CompanyBook } from '../business/records.ts'
 import type { Account, Permission } from '../contract.ts'
 import type { Rule } from './automations/rule.ts'
+import type { Computer } from './desktop-actions.ts'
 import type { Recollection } from './memories.ts'
 import type { Activity, Attachment, PermissionMode } from './records.ts'
 
@@ -96,6 +97,7 @@ export interface Task {
   /** The owner's answer. Until it is there the turn ends here, and later the skill starts anew with the answer. */
   ask(question: Question): string
   watch(watch: Watch): void
+  computer: Computer
   automations: {
     /** The latest proposal to this owner. */
     proposed(): Rule | null

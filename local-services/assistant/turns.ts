@@ -38,7 +38,7 @@ export class Turns {
     private readonly world: World,
     private readonly assistant: Pick<
       Assistant,
-      'chats' | 'jobs' | 'memories' | 'preferences' | 'works' | 'automationsFor'
+      'chats' | 'desktop' | 'jobs' | 'memories' | 'preferences' | 'works' | 'automationsFor'
     >,
     private readonly publish: Publish,
   ) {
@@ -147,6 +147,7 @@ export class Turns {
       watch: watch => void this.assistant.jobs.start(chat, 'watch', watch),
       automations: this.assistant.automationsFor(chat.owner),
       memory,
+      computer: this.assistant.desktop.for(chat, execution),
     })
     const { persona } = this.assistant.preferences(chat.owner)
     const likesItShort = memory.recall(text => /\b(short|brief) (answers|replies)\b/i.test(text)).length > 0

@@ -15,10 +15,12 @@ import { profit } from './profit.ts'
 import { remember } from './remember.ts'
 import { sales } from './sales.ts'
 import { stock } from './stock.ts'
+import { useComputer } from './use-computer.ts'
 import { watchPayment } from './watch-payment.ts'
 import { writeEmail } from './write-email.ts'
 
 export const skills: readonly Skill[] = [
+  useComputer,
   automate,
   remember,
   watchPayment,
@@ -35,7 +37,7 @@ export const skills: readonly Skill[] = [
   sales,
 ]
 
-/** In the order in which they are offered. */
+/** In the order in which they are offered. What needs a computer that lets itself be used isn't among them. */
 export const offered: readonly Skill[] = [
   overdue,
   sales,

@@ -174,7 +174,7 @@ export class ActionRunner {
   /** Does the work, with the banner above the screen for all that is more than looking. */
   async perform({ claimed, given, permit }: Work): Promise<DesktopToolResult> {
     const { action, stop } = claimed
-    const { access, banner, clock, hooks, tools } = this.options
+    const { access, banner, clock, hooks, log, tools } = this.options
     const app = permit()?.name ?? appOf(given)
     const scope = toolScope(given.tool)
     const { chat_id, id: action_id, summary } = action
@@ -184,8 +184,9 @@ export class ActionRunner {
     if (scope === 'act') {
       this.bannerChat = chat_id
       await hooks.registerEscape(() => this.options.onEscape())
-      await banner.showBanner(app).catch(() => {
+      await banner.showBanner(app).catch(failure => {
         this.hideBanner()
+        log('warn', 'The computer-control banner could not be shown', { message: errorText(failure) })
         // Nothing is done that the person can't see and stop.
         throw new ComputerControlFailure('helper_failed', 'The banner above the screen could not be shown.')
       })

@@ -1,26 +1,20 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { vi } from 'vitest'
 import { describeDesktop, PAGE } from '../../desktop.suite.ts'
-import { findChromium } from '../browser/chromium.ts'
 import { UserAccessibility } from '../system/accessibility.ts'
 import { createBuses } from '../system/bus.ts'
 import { createLinuxDesktop } from './index.ts'
+import { startOtherBrowser } from './other-browser.fixture.ts'
 
 describeDesktop('other programs on a Linux desktop', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'orvanta-programs-'))
-  const page = join(folder, 'page.html')
-  await writeFile(page, `<!doctype html><title>${PAGE.title}</title>${PAGE.body}`)
   const { session } = createBuses(process.env)
   const accessibility = new UserAccessibility(session, join(folder, 'was-off'))
   // This browser looks at the switch only when it starts.
   await accessibility.use(true)
-  const flags = ['--no-first-run', '--ozone-platform=x11', '--test-type', `--user-data-dir=${join(folder, 'profile')}`]
-  if (process.getuid?.() === 0) flags.push('--no-sandbox')
-  const browser = spawn(await findChromium(process.env.PATH ?? ''), [...flags, page], { stdio: 'ignore' })
+  const browser = await startOtherBrowser(PAGE)
   const desktop = createLinuxDesktop(process.env)
   const { signal } = new AbortController()
   const name = await vi.waitUntil(
@@ -36,12 +30,10 @@ describeDesktop('other programs on a Linux desktop', async () => {
     browser: { name },
     async close() {
       desktop.close()
-      const ended = once(browser, 'exit')
-      browser.kill()
-      await ended
+      await browser.close()
       await accessibility.use(false)
       session.close()
-      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+      await rm(folder, { recursive: true })
     },
   }
 })
