@@ -115,9 +115,9 @@ export class ActionRunner {
     this.turns.delete(chat)
   }
 
-  /** A rule, and not the person, ends what runs now. */
-  interrupt(): void {
-    this.running?.stop.abort(new ComputerControlFailure('cancelled', 'The action was stopped.'))
+  /** Ends what runs now, for this reason. */
+  interrupt(reason: Error): void {
+    this.running?.stop.abort(reason)
   }
 
   hideBanner(): void {
@@ -175,15 +175,23 @@ export class ActionRunner {
   async perform({ claimed, given, permit }: Work): Promise<DesktopToolResult> {
     const { action, stop } = claimed
     const { access, banner, clock, hooks, log, tools } = this.options
-    const app = permit()?.name ?? appOf(given)
-    const scope = toolScope(given.tool)
     const { chat_id, id: action_id, summary } = action
+    const scope = toolScope(given.tool)
+    const assertGoing = () => {
+      if (ownerOf(access.currentSession()) !== claimed.owner) stop.abort(new Stopped())
+      // Whoever stopped it has taken the banner down; what came up since must follow.
+      if (stop.signal.aborted && scope === 'act' && this.running === claimed) this.hideBanner()
+      stop.signal.throwIfAborted()
+    }
+    assertGoing()
+    const app = permit()?.name ?? appOf(given)
     this.running = claimed
     this.active = { chat_id, action_id, tool: given.tool, app, summary, scope, started_at: this.time() }
     this.options.changed()
     if (scope === 'act') {
       this.bannerChat = chat_id
       await hooks.registerEscape(() => this.options.onEscape())
+      assertGoing()
       await banner.showBanner(app).catch(failure => {
         this.hideBanner()
         log('warn', 'The computer-control banner could not be shown', { message: errorText(failure) })
@@ -193,8 +201,7 @@ export class ActionRunner {
     }
 
     // The last look, with nothing between it and the work.
-    stop.signal.throwIfAborted()
-    if (ownerOf(access.currentSession()) !== claimed.owner) throw new Stopped()
+    assertGoing()
     const allowedApp = permit()
     const deadline = new AbortController()
     const late = new Promise<never>((_, reject) => {

@@ -172,6 +172,24 @@ describe('stopping', () => {
     await vi.waitFor(() => expect(control.vynAi.cancel).toHaveBeenCalledOnce())
   })
 
+  it('while the banner is only coming leaves none behind', async () => {
+    await allowFirefox()
+    control.person.answer = () => 'allow_once'
+    const { shortcuts } = control.platform
+    let holdKey: (held: boolean) => void = () => undefined
+    const register = vi.spyOn(shortcuts, 'register').mockReturnValueOnce(
+      new Promise(resolve => {
+        holdKey = resolve
+      }),
+    )
+    const id = control.request('desktop_open_url', { url: 'https://a.test' })
+    await vi.waitUntil(() => register.mock.calls.length > 0)
+    await control.service.stop()
+    holdKey(true)
+    expect(await control.outcome(id)).toMatchObject({ reason: 'user_stopped' })
+    expect([control.platform.browser.strip, control.platform.calls.openUrl]).toEqual([null, []])
+  })
+
   it('when the mode is switched off, cancels what runs without ending the turn', async () => {
     await allowFirefox()
     control.person.answer = () => 'allow_once'

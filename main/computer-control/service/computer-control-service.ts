@@ -7,6 +7,7 @@ import {
   appOf,
   COMPUTER_CONTROL_ACTION_TIMEOUT_MS,
   COMPUTER_CONTROL_DEVICE_HEARTBEAT_MS,
+  ComputerControlFailure,
   type ComputerControlMode,
   type ComputerControlStatus,
   type ComputerControlTool,
@@ -35,7 +36,7 @@ import { ActionRunner, ownerOf } from './action-runner.ts'
 import { type ClaimedAction, ClaimLoop } from './claim-loop.ts'
 import { ConsentDesk } from './consent-desk.ts'
 import { DeviceRegistration } from './device.ts'
-import { endingOf } from './endings.ts'
+import { endingOf, Stopped } from './endings.ts'
 import { type Audit, createAudit } from './journal.ts'
 import { ProbeCache } from './probe-cache.ts'
 
@@ -247,7 +248,7 @@ export class ComputerControlService {
     const chat = active?.chat_id ?? this.consent.request?.chat_id ?? bannerChat
     const isPerson = reason === 'user_stopped'
     if (isPerson) this.claims.halt()
-    else this.runner.interrupt()
+    this.runner.interrupt(isPerson ? new Stopped() : new ComputerControlFailure('cancelled', 'The action was stopped.'))
     this.consent.dismiss()
     this.deps.helper.cancelAll()
     this.runner.hideBanner()
