@@ -13,13 +13,13 @@ export type SpokenDecision =
   | { kind: 'manual'; message: string }
   | { kind: 'decision'; action: ApprovalAction; reason: string }
 
-const CANCEL = /^\s*(?:please\s+)?(?:cancel|stop)(?:\s+(?:this\s+)?review)?\s*[.!]?\s*$/i
+const CANCEL = /^\s*(?:please\s+)?(?:cancel|stop)(?:\s+(?:this\s+)?review)?[.!]?\s*$/i
 /** The decision's own words; what follows must be its end or its reason. */
 const VERB =
   /^\s*(?:please[ \t]+)?(?:I[ \t]+)?(approve|reject)(?:[ \t]+(?:it|this[ \t]+request|the[ \t]+request|this))?(.*)$/is
 const END = /^[ \t]*[.!]?[ \t]*$/
 const REASON = /^(?:[ \t]+|[ \t]*[,.;:][ \t]*)(?:because[ \t]+|reason[ \t]*:[ \t]*)(.+)$/is
-const CONFIRMATION = /^\s*(?:please\s+)?(?:I\s+)?confirm\s+(approval|rejection)\s*[.!]?\s*$/i
+const CONFIRMATION = /^\s*(?:please\s+)?(?:I\s+)?confirm\s+(approval|rejection)[.!]?\s*$/i
 /** A reason with one of these may be another decision. */
 const DECIDING_WORD = /\b(?:approve|reject|approval|rejection)\b/i
 

@@ -39,6 +39,7 @@ it.each([
   ['Stop.', 'cancel'],
   ['please cancel this review!', 'cancel'],
   ['cancel the request', 'manual'],
+  ['stop review .', 'manual'],
   [`approve because ${'a'.repeat(2_000)}`, `approve: ${'a'.repeat(2_000)}`],
   [`approve because ${'a'.repeat(2_001)}`, 'manual'],
 ])('%j means %j', (text, meaning) => expect(said(text)).toBe(meaning))
@@ -56,6 +57,7 @@ it.each([
   ['please confirm approval!', 'approve', true],
   ['confirm approval', 'reject', false],
   ['confirm', 'approve', false],
+  ['confirm approval .', 'approve', false],
   ['yes, confirm approval', 'approve', false],
   [`confirm approval${' '.repeat(85)}`, 'approve', false],
 ] as const)('%j confirms to %s: %s', (text, intent, confirms) => {
