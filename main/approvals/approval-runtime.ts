@@ -375,8 +375,17 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
       },
       ({ viewId, choiceId, reason }) => coordinator.prepareManual(viewId, choiceId, reason),
     ),
-    serve('approvalReviewManualConfirm', exactFields('viewId', 'confirmationId'), ({ viewId, confirmationId }) =>
-      coordinator.confirmManual(viewId, confirmationId),
+    serve(
+      'approvalReviewManualConfirm',
+      exactFields('viewId', 'confirmationId'),
+      async ({ viewId, confirmationId }) => {
+        try {
+          await coordinator.confirmManual(viewId, confirmationId)
+        } finally {
+          // The decision may have been made although its review ended before the answer.
+          if (!disposed) void inbox.refresh()
+        }
+      },
     ),
     serve('approvalReviewCurrent', noInput, () => coordinator.current()),
     serve('approvalReviewDismiss', viewOf, viewId => coordinator.dismiss(viewId)),

@@ -118,7 +118,13 @@ export class ApprovalsDesk {
   }
 
   confirm(viewId: string, confirmationId: string): Promise<void> {
-    return this.run(() => this.bridge.approvalManual.confirm({ viewId, confirmationId }))
+    return this.run(async () => {
+      try {
+        await this.bridge.approvalManual.confirm({ viewId, confirmationId })
+      } finally {
+        if (this.view.review?.phase === 'closed') await this.readRecoveries()
+      }
+    })
   }
 
   reconcile(viewId: string): Promise<void> {
@@ -181,9 +187,19 @@ export class ApprovalsDesk {
 
   private receive(event: ApprovalReviewEvent): void {
     if (event.type === 'state') {
+      const before = this.view.review?.phase
       this.told = true
       this.change({ review: event.state })
+      // Its outcome may still be open, and nothing else on the page would tell of it now.
+      if ((before === 'uncertain' || before === 'submitting') && event.state.phase === 'closed')
+        void this.readRecoveries()
     } else if (event.viewId === this.view.review?.viewId) this.spoken?.receive(event)
+  }
+
+  /** The decisions that wait for their receipts. Without an answer the list stays as it was. */
+  private async readRecoveries(): Promise<void> {
+    const recoveries = await this.bridge.approvalManual.recoveries().catch(() => null)
+    if (recoveries) this.change({ recoveries })
   }
 
   private endUnheard(error: string): void {

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type {
   ApprovalDocumentAction,
   ApprovalInboxStatus,
+  ApprovalRecovery,
   ApprovalReviewEvent,
   ApprovalReviewState,
 } from '../../shared/approvals.ts'
@@ -42,7 +43,12 @@ let promptReady: () => void
 const answer = <T,>(value?: T) => vi.fn<(...given: unknown[]) => Promise<T | undefined>>(async () => value)
 
 const createBridge = () => {
-  const shared = { current: answer(null), dismiss: answer(), recoveries: answer([]), onEvent: vi.fn() }
+  const shared = {
+    current: answer(null),
+    dismiss: answer(),
+    recoveries: answer<ApprovalRecovery[]>([]),
+    onEvent: vi.fn(),
+  }
   return {
     approvalInbox: {
       status: answer(status),
@@ -55,6 +61,7 @@ const createBridge = () => {
       ...shared,
       start: answer(),
       prepare: answer(),
+      confirm: answer(),
       onEvent(listener: typeof tell) {
         tell = event => act(() => listener(event))
         return () => undefined
@@ -117,6 +124,24 @@ it('prepares a chosen action, and holds everything else back meanwhile', async (
   expect(screen.getByRole<HTMLTextAreaElement>('textbox').value).toBe('')
   unmount()
   expect(approvalManual.dismiss).toHaveBeenCalledWith({ viewId: 'w' })
+})
+
+it('takes the second click of a double one for no confirmation', async () => {
+  const { approvalManual } = await open()
+  tell({ type: 'state', state: { ...review, phase: 'confirming', actionLabel: 'Approve', confirmationId: 'c' } })
+  const confirm = screen.getByRole('button', { name: 'Confirm decision' })
+  fireEvent.click(confirm, { detail: 2 })
+  expect(approvalManual.confirm).not.toHaveBeenCalled()
+  fireEvent.click(confirm, { detail: 1 })
+  expect(approvalManual.confirm).toHaveBeenCalledWith({ viewId: 'v', confirmationId: 'c' })
+})
+
+it('lists a decision whose review was closed while its outcome was open', async () => {
+  const { approvalManual } = await open()
+  tell({ type: 'state', state: { ...review, phase: 'uncertain' } })
+  approvalManual.recoveries.mockResolvedValue([{ recoveryId: 'r', label: 'Previous native decision 1' }])
+  tell({ type: 'state', state: { ...review, phase: 'closed' } })
+  expect(await screen.findByRole('button', { name: 'Previous native decision 1' })).toBeTruthy()
 })
 
 it('shows every value of a change, the missing and the empty one too', async () => {

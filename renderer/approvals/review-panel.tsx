@@ -60,7 +60,15 @@ export const ReviewPanel = ({
         <p>
           Confirm <strong>{actionLabel}</strong> with the reason shown above.
         </p>
-        <Button variant="primary" disabled={busy} wide onClick={() => void desk.confirm(viewId, confirmationId)}>
+        <Button
+          variant="primary"
+          disabled={busy}
+          wide
+          onClick={({ detail }) => {
+            // The second click of a double one was meant for the button that stood here before.
+            if (detail < 2) void desk.confirm(viewId, confirmationId)
+          }}
+        >
           Confirm decision
         </Button>
       </div>
