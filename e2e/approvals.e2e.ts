@@ -1,6 +1,6 @@
 // Requests of a workspace are read, decided and settled on the page, across starts of the application.
 
-import { beforeAll, beforeEach, expect, it } from 'vitest'
+import { beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest'
 import type { Services } from '../local-services/index.ts'
 import { type Application, launch, serve, until } from './harness.ts'
 import { button, signedInAs, signIn } from './sign-in-page.ts'
@@ -11,10 +11,10 @@ beforeAll(async () => {
 })
 beforeEach(() => services.switches.reset())
 
-const text = (application: Application, part: string) =>
+const text = (application: Pick<Application, 'page'>, part: string) =>
   application.page.locator(`::-p-xpath(//*[contains(text(), "${part}")])`).wait()
 
-const open = async (application: Application) => {
+const open = async (application: Pick<Application, 'page'>) => {
   await signedInAs(application, 'Mara Lindqvist')
   await application.page.evaluate(() => {
     location.hash = '/native-approvals'
@@ -30,7 +30,7 @@ const start = async () => {
 }
 
 /** Chooses "Approve" for the first claim that waits; answers its name. */
-const approveClaim = async ({ page }: Application): Promise<string> => {
+const approveClaim = async ({ page }: Pick<Application, 'page'>): Promise<string> => {
   const claim = "::-p-xpath(//li[contains(., 'Expense Claim')])"
   const name = /EXP-\d+-\d+/.exec((await page.$eval(claim, row => row.textContent)) ?? '')?.[0] ?? ''
   await page.locator("::-p-xpath(//li[contains(., 'Expense Claim')]//button[. = 'Review request'])").click()
@@ -75,6 +75,29 @@ it('settles after a restart what became of a decision whose answer was lost', as
   await text(application, 'Native decision completed: Approve. Current state: Approved.')
   expect(decisions()).toHaveLength(1)
 })
+
+it.each([
+  ['that the site then makes', {}, 'Native decision completed: Approve. Current state: Approved.'],
+  ['that never got through', { drop: 'before' }, 'The native receipt could not be verified in this session.'],
+] as const)(
+  'is killed while it waits for the answer to a decision %s, and the next start tells',
+  async (_, end, told) => {
+    const application = await start()
+    const process = await application.becomeProcess()
+    onTestFinished(process.kill)
+    await open(process)
+    services.switches.fault({ path: 'orvanta.desktop_api.decide_approval', delay: 1_000, ...end })
+    const before = decisions().length
+    await approveClaim(process)
+    await until('the decision on its way', () => decisions().length > before)
+    await process.kill()
+    await application.start()
+    await open(application)
+    await button(application.page, 'Previous native decision 1').click()
+    await text(application, told)
+    expect(decisions()).toHaveLength(before + 1)
+  },
+)
 
 it('ends a review with its page', async () => {
   const application = await start()

@@ -1,11 +1,11 @@
 // The real application in real Chromium, with a user and a desktop whose answers are scripted.
 
 import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Page } from 'puppeteer-core'
+import { connect, type Page } from 'puppeteer-core'
 import type { OrvantaBridge } from '../bridge/index.ts'
 import type { Services } from '../local-services/index.ts'
 import { createLog } from '../main/core/log.ts'
@@ -13,6 +13,7 @@ import { runApplication } from '../main/core/start.ts'
 import type { AppWindow } from '../platform/index.ts'
 import { createLinuxPlatform, type Installation, type LinuxPlatform } from '../platform/linux/index.ts'
 import { createMemoryPlatform, type MemoryPlatform } from '../platform/memory/index.ts'
+import { once } from '../shared/once.ts'
 
 /** Tests and measurements start in the project's folder. */
 const root = process.cwd()
@@ -164,6 +165,50 @@ export class Application {
         resolve(code)
       })
     })
+  }
+
+  /**
+   * Quits and goes on as a process of its own, which nothing but `kill` ends: at once, as a power failure would. `start`
+   * brings the application back afterwards. `page` is the main window's.
+   */
+  async becomeProcess(): Promise<{ page: Page; kill(): Promise<void> }> {
+    await this.quit()
+    const { services } = this.options
+    // The application holds the browser's pipe; the test needs a way of its own.
+    const portFile = join(this.userData, 'browser/DevToolsActivePort')
+    rmSync(portFile, { force: true })
+    const child = spawn(process.execPath, [join(root, 'dist/main/main.js')], {
+      env: {
+        ...this.environment,
+        ...services?.environment,
+        ORVANTA_USER_DATA: this.userData,
+        ORVANTA_BROWSER_FLAGS: JSON.stringify([...(services?.browserFlags() ?? []), '--remote-debugging-port=0']),
+      },
+      stdio: 'ignore',
+    })
+    const ended = new Promise(resolve => child.once('exit', resolve))
+    const kill = once(async () => {
+      child.kill('SIGKILL')
+      await ended
+      // The browser notices by itself; the next one must not meet it.
+      await until('the end of the browser', () => processesOf(this.userData).length === 0)
+    })
+    try {
+      const port = await until('the port of the browser', () =>
+        existsSync(portFile) ? readFileSync(portFile, 'utf8').split('\n')[0] : null,
+      )
+      const browser = await connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
+      const page = await until('the main window', async () => {
+        for (const each of await browser.pages())
+          if (await each.evaluate(() => 'orvanta' in window).catch(() => false)) return each
+        return null
+      })
+      page.setDefaultTimeout(PATIENCE)
+      return { page, kill }
+    } catch (failure) {
+      await kill()
+      throw failure
+    }
   }
 
   /** As the user's quit. Resolves when the process would have ended. */

@@ -24,7 +24,8 @@ export const signIn = async ({ page }: Application, { username, password, worksp
 }
 
 /** The workspace is open in this person's name. */
-export const signedInAs = ({ page }: Application, fullName: string) => button(page, `Profile of ${fullName}`).wait()
+export const signedInAs = ({ page }: Pick<Application, 'page'>, fullName: string) =>
+  button(page, `Profile of ${fullName}`).wait()
 
 export const signOut = async ({ page }: Application, fullName: string): Promise<void> => {
   await button(page, `Profile of ${fullName}`).click()

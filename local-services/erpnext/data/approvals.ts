@@ -171,8 +171,8 @@ export const approvalMethods = (book: Book, approvals: Approvals) => {
         native_state: choice.state,
         docstatus: choice.docstatus,
       }
-      receipts.set(own, receipt)
       choice.apply(reason, call.account)
+      receipts.set(own, receipt)
       return receipt
     }),
 
