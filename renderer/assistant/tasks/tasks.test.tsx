@@ -28,7 +28,7 @@ it.each<[Partial<VynAiJob>, RegExp]>([
   [{}, /^Not checked yet · checking now$/],
   [
     { status: 'waiting', checks: 1, last_checked_at: at(-300), next_check_at: at(90) },
-    /^Checked 1 time · last (14:00|02:00 PM) · next in 1m 30s$/,
+    /^Checked 1 time · last (14:00|0?2:00 PM) · next in 1m 30s$/,
   ],
   [
     { status: 'waiting', checks: 2, last_checked_at: at(-86_400), next_check_at: at(0) },
