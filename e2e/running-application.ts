@@ -13,7 +13,6 @@ import { runApplication } from '../main/core/start.ts'
 import type { AppWindow } from '../platform/index.ts'
 import { createLinuxPlatform, type Installation, type LinuxPlatform } from '../platform/linux/index.ts'
 import { createMemoryPlatform, type MemoryPlatform } from '../platform/memory/index.ts'
-import { once } from '../shared/once.ts'
 
 /** Tests and measurements start in the project's folder. */
 const root = process.cwd()
@@ -187,12 +186,10 @@ export class Application {
       stdio: 'ignore',
     })
     const ended = new Promise(resolve => child.once('exit', resolve))
-    const kill = once(async () => {
+    const kill = async () => {
       child.kill('SIGKILL')
       await ended
-      // The browser notices by itself; the next one must not meet it.
-      await until('the end of the browser', () => processesOf(this.userData).length === 0)
-    })
+    }
     try {
       const port = await until('the port of the browser', () =>
         existsSync(portFile) ? readFileSync(portFile, 'utf8').split('\n')[0] : null,

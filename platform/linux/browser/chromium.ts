@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as pause } from 'node:timers/promises'
 import { findProgram } from '../find-program.ts'
 import { Connection } from './protocol.ts'
 
@@ -34,6 +35,38 @@ export const createProfile = async (folder: string): Promise<void> => {
     writeFileSync(join(folder, 'Default/Preferences'), JSON.stringify(preferences), { flag: 'wx' })
   } catch (failure) {
     if ((failure as NodeJS.ErrnoException).code !== 'EEXIST') throw failure
+  }
+}
+
+const ORPHAN_ENDING_MS = 3_000
+
+/** The browser that still uses this profile, by its process; null when there is none. */
+const browserOf = (profile: string): number | null => {
+  try {
+    // The browser's own lock names its computer and process. After a power failure that may be any process by now.
+    const id = Number(/-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock')))?.[1])
+    const command = readFileSync(`/proc/${id}/cmdline`, 'utf8').replaceAll('\0', ' ')
+    return command.includes(`--user-data-dir=${profile} `) ? id : null
+  } catch {
+    return null // No lock, or one that was left behind.
+  }
+}
+
+/**
+ * Where the application was killed, its browser takes a moment to notice. A browser that started meanwhile would leave
+ * its window to the ending one.
+ */
+export const endOrphan = async (profile: string): Promise<void> => {
+  const end = Date.now() + ORPHAN_ENDING_MS
+  for (let id = browserOf(profile); id !== null; id = browserOf(profile)) {
+    if (Date.now() > end) {
+      try {
+        process.kill(id, 'SIGKILL')
+      } catch {
+        // It has ended this moment.
+      }
+    }
+    await pause(20)
   }
 }
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Facts, Size } from '../../index.ts'
 import { Listeners } from '../../listeners.ts'
-import { type Chromium, chromiumFlags, createProfile, findChromium, launchChromium } from './chromium.ts'
+import { type Chromium, chromiumFlags, createProfile, endOrphan, findChromium, launchChromium } from './chromium.ts'
 import { Display } from './display.ts'
 import type { Session } from './protocol.ts'
 
@@ -122,6 +122,7 @@ export class BrowserHost {
   private async openNow(): Promise<NativePage> {
     await this.ending
     const profile = join(this.facts.userData, 'browser')
+    if (!this.running) await endOrphan(profile)
     const [program] = await Promise.all([this.findProgram(), createProfile(profile)])
     if (this.closed) throw new Error('The application is ending')
     const flags = [...chromiumFlags(profile, process.getuid?.(), this.flags), `--app=${EMPTY_PAGE}`]
