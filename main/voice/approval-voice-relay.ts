@@ -308,7 +308,7 @@ export class ApprovalVoiceRelay<Context = unknown> {
         return true
       }
       case 'session.state':
-        return ['idle', 'listening', 'thinking', 'speaking'].includes(String(frame.state))
+        return ['idle', 'listening', 'thinking', 'speaking'].some(state => state === frame.state)
       default:
         return false
     }

@@ -1,5 +1,6 @@
 import type { Stop } from '../../../platform/index.ts'
 import type { ApprovalAlertSettings, ApprovalInboxStatus } from '../../../shared/approvals.ts'
+import { withoutHiddenCharacters } from '../../../shared/assistant/index.ts'
 import { hasOnlyKeys, isRecord } from '../../../shared/checks.ts'
 import type { Clock } from '../../core/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
@@ -299,7 +300,7 @@ export class ApprovalInboxService {
       message,
       items: all.map(request => ({
         requestId: request.request_id,
-        summary: nativeApprovalSummary(request),
+        summary: withoutHiddenCharacters(nativeApprovalSummary(request)),
         voiceAvailable:
           !request.summary.document_action && decisions_available && voiceActions(request.actions).length > 0,
         manualAvailable: decisions_available && request.actions.some(({ available }) => available),

@@ -6,6 +6,7 @@ import type {
   ApprovalReviewState,
   VoiceIntent,
 } from '../../../shared/approvals.ts'
+import { withoutHiddenCharacters } from '../../../shared/assistant/index.ts'
 import type { Clock } from '../../core/index.ts'
 import type { ApprovalVoiceEvent, ApprovalVoiceRelay, AudioLease, AudioSessionArbiter } from '../../voice/index.ts'
 import { DecisionNotSentError, isUsableReason, type NativeApprovalConnection } from '../connection.ts'
@@ -348,7 +349,7 @@ export class ApprovalReviewCoordinator {
         'This native request changed after its automatic prompt. Refresh the inbox or review it in the native application.',
       )
     active.detail = detail
-    state.summary = nativeApprovalSummary(detail)
+    state.summary = withoutHiddenCharacters(nativeApprovalSummary(detail))
     if (detail.summary.document_action) state.documentAction = structuredClone(detail.summary.document_action)
     state.actions = detail.actions.map(action => ({
       label: action.label,
@@ -371,7 +372,7 @@ export class ApprovalReviewCoordinator {
     const context = approvalVoiceContext(detail, sourceOrigin())
     await transport.start(context, approvalContextDigest(context), randomUUID())
     this.assertCurrent(active)
-    this.speak(active, 'summary', state.summary, null)
+    this.speak(active, 'summary', context.summary_text, null)
   }
 
   private choice(active: ActiveApprovalReview, action: ApprovalDetail['actions'][number]) {
@@ -583,7 +584,8 @@ export class ApprovalReviewCoordinator {
   }
 
   private show(active: ActiveApprovalReview, phase: ApprovalReviewPhase, message: string): void {
-    Object.assign(active.state, { phase, message })
+    // A name must not turn round the amount that follows it.
+    Object.assign(active.state, { phase, message: withoutHiddenCharacters(message) })
     this.publish(active)
   }
 

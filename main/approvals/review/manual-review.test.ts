@@ -80,6 +80,20 @@ it.each<[string, (name: string) => unknown]>([
   expect(reviews.decisions()).toEqual([])
 })
 
+it('shows no character that would turn round what follows it', async () => {
+  const coordinator = reviews.start()
+  const { request_id } = await reviews.request('expense')
+  const detail = await (await reviews.source().open()).detail(request_id)
+  detail.summary.employee_name = 'Tomas \u202e'
+  switches.fault({ path: 'orvanta.desktop_api.approval_detail', body: { message: detail } })
+  await coordinator.start(request_id, { mode: 'manual' })
+  expect(stateOf(coordinator)).toMatchObject({
+    phase: 'reviewing',
+    summary: expect.stringContaining('Requested by Tomas . Site'),
+  })
+  coordinator.invalidate()
+})
+
 /** A site that prepares something else than what was on the screen. */
 async function answerAnother(): Promise<void> {
   const connection = await reviews.source().open()
