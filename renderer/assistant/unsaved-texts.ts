@@ -5,6 +5,7 @@ import { useAppStore, vynAiAccountScope } from '../shell/index.ts'
 
 let owner: string | null = null
 const texts = new Map<string, unknown>()
+const listeners = new Set<(kind: string, id: number | null) => void>()
 
 const currentAccount = () => {
   const { session } = useAppStore.getState()
@@ -16,6 +17,8 @@ export interface UnsavedTexts<T> {
   of: (id: number | null) => T | undefined
   /** Whoever takes it answers for it from then on. */
   take: (id: number | null) => T | undefined
+  /** Of every text from the moment it is kept, whoever has written it. Returns its stop. */
+  onKept: (listener: (id: number | null) => void) => () => void
 }
 
 /** Of the account that is signed in now, also when its session ends before the text comes back. */
@@ -36,11 +39,19 @@ export const unsavedTexts = <T>(kind: string): UnsavedTexts<T> => {
       if (![null, account].includes(currentAccount())) return
       begin()
       texts.set(key(id), text)
+      for (const listener of [...listeners]) listener(kind, id)
     },
     take: id => {
       const text = of(id)
       texts.delete(key(id))
       return text
+    },
+    onKept: listener => {
+      const hear = (kept: string, id: number | null) => {
+        if (kept === kind) listener(id)
+      }
+      listeners.add(hear)
+      return () => void listeners.delete(hear)
     },
   }
 }

@@ -234,6 +234,7 @@ export const createConversation = ({
         realtime.onVynAiReconcile(({ chats }) => void takeSnapshot(chats)),
         realtime.onVynAiStream(frame => preview.accept(frame)),
         realtime.onVynAiStreamReset(() => preview.recover()),
+        heldDrafts.onKept(id => opening.bringBack(id)),
       ]
       void settings.load()
       void list.refresh()

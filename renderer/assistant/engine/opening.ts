@@ -44,15 +44,16 @@ export class Opening {
     this.route = chatId
     if (chatId === undefined) {
       this.ignoredRoute = undefined
-      this.bringBack()
+      this.bringBack(null)
     } else if (chatId !== this.ignoredRoute && chatId !== this.store.get().chatId) void this.open(chatId)
   }
 
-  /** The page was closed before the message of a new chat was refused. */
-  private bringBack(): void {
+  /** Its message was refused after the user had gone, and they are here again. What is being written comes first. */
+  bringBack(chatId: number | null): void {
     const state = this.store.get()
-    if (state.chatId !== null || state.draft !== '') return
-    const { draft, wasHeld } = this.drafts.take(null, sendKeyOf(state))
+    const isFree = state.draft === '' && state.pendingAttachments.length === 0 && state.references.length === 0
+    if (!this.store.isShown || state.chatId !== chatId || !isFree) return
+    const { draft, wasHeld } = this.drafts.take(chatId, sendKeyOf(state))
     if (wasHeld) this.store.set({ ...draft, error: NOT_SENT })
   }
 

@@ -36,6 +36,7 @@ export interface ReadTranscripts {
 export interface HeldDrafts {
   keep: (chatId: number | null, draft: HeldDraft) => void
   take: (chatId: number | null) => HeldDraft | undefined
+  onKept: (listener: (chatId: number | null) => void) => Stop
 }
 
 /** What the engine asks of the page around it. */

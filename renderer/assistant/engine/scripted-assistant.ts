@@ -14,7 +14,7 @@ import type {
 import type { Clock } from './clock.ts'
 import { createConversation } from './conversation.ts'
 import type { HeldDraft } from './drafts.ts'
-import type { AssistantService, ConversationPage, Realtime } from './outside.ts'
+import type { AssistantService, ConversationPage, HeldDrafts, Realtime } from './outside.ts'
 
 export const message = (id: number, more: Partial<VynAiMessage> = {}): VynAiMessage => ({
   id,
@@ -321,12 +321,29 @@ export class PageClock extends ManualClock implements Clock {
   }
 }
 
+/** For one page or several. */
+export const keepDrafts = (): HeldDrafts => {
+  const drafts = new Map<number | null, HeldDraft>()
+  const listeners = new Set<(id: number | null) => void>()
+  return {
+    keep: (id, draft) => {
+      drafts.set(id, draft)
+      for (const listener of listeners) listener(id)
+    },
+    take: id => {
+      const draft = drafts.get(id)
+      drafts.delete(id)
+      return draft
+    },
+    onKept: listener => {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}
+
 /** A page that shows conversations, without its looks. */
-export const openPage = async (
-  assistant = new ScriptedAssistant(),
-  route?: number,
-  drafts = new Map<number | null, HeldDraft>(),
-) => {
+export const openPage = async (assistant = new ScriptedAssistant(), route?: number, heldDrafts = keepDrafts()) => {
   const clock = new PageClock()
   const read = new Map<number, readonly VynAiMessage[]>()
   const page = {
@@ -348,14 +365,7 @@ export const openPage = async (
     service: assistant.service,
     realtime: assistant.realtime,
     transcripts: { of: id => read.get(id) ?? [], keep: (id, messages) => void read.set(id, messages) },
-    heldDrafts: {
-      keep: (id, draft) => void drafts.set(id, draft),
-      take: id => {
-        const draft = drafts.get(id)
-        drafts.delete(id)
-        return draft
-      },
-    },
+    heldDrafts,
     writeClipboard,
     openPath,
     clock,

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { quiet } from '../../../main/core/manual-clock.ts'
 import type { VynAiMessageFailure } from '../../../shared/assistant/index.ts'
-import { held, message, openPage, ScriptedAssistant } from './scripted-assistant.ts'
+import { held, keepDrafts, message, openPage, ScriptedAssistant } from './scripted-assistant.ts'
 
 const file = { id: 'a1', name: 'Invoice.pdf', mime_type: 'application/pdf', size: 10, sha256: 'x' }
 const reference = { kind: 'file', source: 'vyn_pos', id: '5', path: 'a/b.pdf', name: 'b.pdf' } as const
@@ -147,7 +147,10 @@ it('gives a message back to whoever has left the chat and come back', async () =
   void conversation.openChat(2)
   void conversation.openChat(1)
   await sending
-  expect(conversation.get()).toMatchObject({ draft: 'For chat 1', error: 'Not now.' })
+  expect(conversation.get()).toMatchObject({
+    draft: 'For chat 1',
+    error: 'Your last message could not be sent. It is back in the composer.',
+  })
 })
 
 it('brings a message back after the next one that was begun meanwhile', async () => {
@@ -162,17 +165,26 @@ it('brings a message back after the next one that was begun meanwhile', async ()
   expect(conversation.get().draft).toBe('First')
 })
 
-it.each([[1], [undefined]])('gives a message back that was refused after the page had closed: chat %s', async route => {
+it.each([
+  [1, 'before'],
+  [1, 'after'],
+  [undefined, 'before'],
+  [undefined, 'after'],
+])('gives back a message to chat %s, refused %s its closed page was opened again', async (route, when) => {
   const assistant = new ScriptedAssistant()
   assistant.addChat(1)
-  const drafts = new Map()
+  const drafts = keepDrafts()
+  const answer = held()
+  if (when === 'after') assistant.delay = async name => name === 'send' && answer.wait
   const { conversation, stop } = await openPage(assistant, route, drafts)
   assistant.instead.set('send', [() => ({ error: 'Timed out.', retry_same_token: true })])
   conversation.change({ draft: 'Hello', pendingAttachments: [file] })
   const sending = conversation.send()
   stop()
-  await sending
+  if (when === 'before') await sending
   const next = await openPage(assistant, route, drafts)
+  answer.release()
+  await sending
   expect(next.conversation.get()).toMatchObject({ draft: 'Hello', pendingAttachments: [file] })
   await next.conversation.send()
   const [first, second] = assistant.calls.filter(({ name }) => name === 'send')

@@ -247,15 +247,12 @@ export class Sender {
   private failed(sending: Sending, error: string): void {
     const { composed, optimisticId, chatId, sendKey } = sending
     this.markSending(sendKey, false)
-    const { chatId: openChat, messages, draft, pendingAttachments, references } = this.store.get()
-    const isInView = this.isInView(sending)
-    // The user may have come back to the chat.
-    const isOpen = isInView || (composed !== null && this.store.isShown && chatId !== null && chatId === openChat)
-    if (!isOpen) {
+    if (!this.isInView(sending)) {
       if (composed) this.drafts.hold(chatId, sendKey, composed)
       return
     }
-    if (isInView) this.preview.clear()
+    this.preview.clear()
+    const { messages, draft, pendingAttachments, references } = this.store.get()
     // The next message is being written: this one comes back after it.
     if (composed && draft.trim() !== '') this.holdText(chatId, composed.draft, sendKey)
     this.store.set({
