@@ -21,10 +21,10 @@ const reader = () => {
         area.scrollTop = top
         result.current.onScroll()
       }),
-    grow: (by: number) =>
+    grow: (by: number, how?: { instant: boolean }) =>
       act(() => {
         height += by
-        result.current.follow()
+        result.current.follow(how)
       }),
     end: () => result.current,
   }
@@ -52,6 +52,20 @@ it('is still on its way to the end when more comes', () => {
   scroll(600)
   grow(400)
   expect([end().showJump, asked.length]).toEqual([false, 2])
+})
+
+it('lets go of a slow hand while words come one by one', () => {
+  const { scroll, grow, asked, end } = reader()
+  const word = { instant: true }
+  scroll(500)
+  scroll(490)
+  grow(40, word)
+  expect([asked, end().showJump]).toEqual([[], false])
+  grow(40, word)
+  expect([asked, end().showJump]).toEqual([[], true])
+  scroll(570)
+  grow(40, word)
+  expect([asked, end().showJump]).toEqual([['instant'], false])
 })
 
 it('gets to the end of another chat at once', () => {

@@ -22,7 +22,7 @@ const movesLittle = () => window.matchMedia?.('(prefers-reduced-motion: reduce)'
 /** Keeps the newest message in view for as long as the reader stays there. */
 export const useTranscriptEnd = (): TranscriptEnd => {
   const scroller = useRef<HTMLDivElement>(null)
-  const reader = useRef({ isAtEnd: true, isInstant: false, top: 0 })
+  const reader = useRef({ isAtEnd: true, isInstant: false, isLeaving: false, top: 0 })
   const [showJump, setShowJump] = useState(false)
 
   const scroll = useCallback((instant: boolean) => {
@@ -34,16 +34,23 @@ export const useTranscriptEnd = (): TranscriptEnd => {
   }, [])
 
   const actions = useMemo(() => {
+    const distance = () => {
+      const area = scroller.current
+      return area ? area.scrollHeight - area.scrollTop - area.clientHeight : 0
+    }
     const showEnd: TranscriptEnd['showEnd'] = how => {
-      Object.assign(reader.current, { isAtEnd: true }, how && { isInstant: how.instant })
+      Object.assign(reader.current, { isAtEnd: true, isLeaving: false }, how && { isInstant: how.instant })
       setShowJump(false)
     }
     return {
       showEnd,
       follow: ({ instant } = { instant: false }) => {
-        const { isAtEnd, isInstant } = reader.current
-        setShowJump(!isAtEnd)
-        if (!isAtEnd) return
+        const { isInstant, isLeaving } = reader.current
+        // A hand that moves up slowly must not be pulled back with every word that comes.
+        const isHeld = instant && isLeaving
+        if (isHeld) reader.current.isAtEnd &&= distance() <= NEAR
+        setShowJump(!reader.current.isAtEnd)
+        if (isHeld || !reader.current.isAtEnd) return
         scroll(instant || isInstant)
         reader.current.isInstant = false
       },
@@ -51,7 +58,8 @@ export const useTranscriptEnd = (): TranscriptEnd => {
         const area = scroller.current
         if (!area) return
         const { isAtEnd, top } = reader.current
-        const isNear = area.scrollHeight - area.scrollTop - area.clientHeight <= NEAR
+        const isNear = distance() <= NEAR
+        if (area.scrollTop !== top) reader.current.isLeaving = area.scrollTop < top && distance() > 1
         // On the way down nobody leaves the end: it has only moved on meanwhile.
         reader.current.isAtEnd = isNear || (isAtEnd && area.scrollTop >= top)
         reader.current.top = area.scrollTop
