@@ -19,7 +19,7 @@ import { startsGroup, type TranscriptRow, transcriptRows } from './transcript-ro
 import { VynAiWelcome } from './welcome.tsx'
 
 /** A chat opens with its newest rows. Earlier ones follow as the reader comes near them. */
-const FIRST_ROWS = 20
+const FIRST_ROWS = 12
 const MORE_ROWS = 40
 
 /** The open conversation, newest message last. */
