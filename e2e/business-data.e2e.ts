@@ -6,7 +6,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { type BusinessWithBook, createBusiness, dashboardFigures } from '../local-services/business/index.ts'
+import { type BusinessWithBook, dashboardFigures } from '../local-services/business/index.ts'
 import { invoicePdf } from '../local-services/business/invoice-pdf.ts'
 import { moneyNumber, priceNumber } from '../local-services/business/money.ts'
 import type { Document, Sale, Stamped } from '../local-services/business/records.ts'
@@ -14,7 +14,7 @@ import type { Services } from '../local-services/index.ts'
 import type { DashboardFilters, DashboardSnapshot } from '../shared/dashboard.ts'
 import { desktopApiPath, rendererPostApiEndpoints } from '../shared/endpoint-policy.ts'
 import type { LoginRequest } from '../shared/session.ts'
-import { type Application, launch, serve, until } from './harness.ts'
+import { type Application, launch, serveBusiness, until } from './harness.ts'
 
 const period = { preset: 'custom', from: '2026-03-20', to: '2026-03-31' } as const
 const MARINA = 12
@@ -44,13 +44,12 @@ let application: Application
 const folder = mkdtempSync(join(tmpdir(), 'orvanta-business-'))
 
 beforeAll(async () => {
-  services = await serve({
-    today: period.to,
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
+  services = await serveBusiness(
+    made => {
+      business = made
     },
-  })
+    { today: period.to },
+  )
   application = await launch({ services })
 })
 afterAll(() => rmSync(folder, { recursive: true }))

@@ -1,10 +1,10 @@
 // The dashboard and the activity feed as people see them, against the books of the services.
 
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
+import type { BusinessWithBook } from '../local-services/business/index.ts'
 import type { Services } from '../local-services/index.ts'
 import { dashboardFigures, daysFrom, type Period } from './dashboard-sums.ts'
-import { type Application, launch, serve, until } from './harness.ts'
+import { type Application, launch, serveBusiness, until } from './harness.ts'
 import { rowsOf } from './list-rows.ts'
 import { button, signedInAs, signIn } from './sign-in-page.ts'
 
@@ -15,13 +15,12 @@ const custom = { from: daysFrom(today, -40), to: daysFrom(today, -20) }
 let business: BusinessWithBook
 let services: Services
 beforeAll(async () => {
-  services = await serve({
-    today,
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
+  services = await serveBusiness(
+    made => {
+      business = made
     },
-  })
+    { today },
+  )
 })
 beforeEach(() => services.switches.reset())
 

@@ -2,19 +2,16 @@
 
 import type { Page } from 'puppeteer-core'
 import { beforeAll, beforeEach, expect, it } from 'vitest'
-import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
+import type { BusinessWithBook } from '../local-services/business/index.ts'
 import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serve, until } from './harness.ts'
+import { type Application, launch, serveBusiness, until } from './harness.ts'
 import { button, signedInAs, signIn } from './sign-in-page.ts'
 
 let business: BusinessWithBook
 let services: Services
 beforeAll(async () => {
-  services = await serve({
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
-    },
+  services = await serveBusiness(made => {
+    business = made
   })
 })
 beforeEach(() => services.switches.reset())

@@ -9,6 +9,7 @@
 // fails the test. A failed test leaves its log, a picture and the requests to the services in test-results/.
 
 import { afterAll, afterEach, onTestFinished, TestRunner } from 'vitest'
+import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
 import { type Services, type ServicesOptions, startServices } from '../local-services/index.ts'
 import { Application, type LaunchOptions } from './running-application.ts'
 
@@ -23,6 +24,20 @@ export const serve = async (options?: Partial<ServicesOptions>): Promise<Service
   serving.push(services)
   return services
 }
+
+/** The same; `keep` gets the business with its books, and a new one after each reset of the services. */
+export const serveBusiness = (
+  keep: (business: BusinessWithBook) => void,
+  options?: Partial<ServicesOptions>,
+): Promise<Services> =>
+  serve({
+    ...options,
+    createBusiness(given) {
+      const business = createBusiness(given)
+      keep(business)
+      return business
+    },
+  })
 
 const close = async (application: Application): Promise<void> => {
   running.delete(application)

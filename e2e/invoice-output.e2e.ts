@@ -4,20 +4,17 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, it, onTestFinished } from 'vitest'
-import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
+import type { BusinessWithBook } from '../local-services/business/index.ts'
 import { invoicePdf } from '../local-services/business/invoice-pdf.ts'
 import type { Services } from '../local-services/index.ts'
-import { launch, serve, until } from './harness.ts'
+import { launch, serveBusiness, until } from './harness.ts'
 import { button, signedInAs, signIn } from './sign-in-page.ts'
 
 let business: BusinessWithBook
 let services: Services
 beforeAll(async () => {
-  services = await serve({
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
-    },
+  services = await serveBusiness(made => {
+    business = made
   })
 })
 

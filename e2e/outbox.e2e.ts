@@ -4,18 +4,15 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
-import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
+import type { BusinessWithBook } from '../local-services/business/index.ts'
 import { invoicePdf } from '../local-services/business/invoice-pdf.ts'
-import { launch, serve, until } from './harness.ts'
+import { launch, serveBusiness, until } from './harness.ts'
 import { button, field, signedInAs, signIn } from './sign-in-page.ts'
 
 it('puts an e-mail with the previewed PDF into the Outbox, from where the PDF can be saved', async () => {
   let business = {} as BusinessWithBook
-  const services = await serve({
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
-    },
+  const services = await serveBusiness(made => {
+    business = made
   })
   const application = await launch({ services })
   const { page, system } = application

@@ -6,9 +6,9 @@ import { join } from 'node:path'
 import { PNG } from 'pngjs'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
+import type { BusinessWithBook } from '../local-services/business/index.ts'
 import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serve, until } from './harness.ts'
+import { type Application, launch, serveBusiness, until } from './harness.ts'
 import { button, field, signedInAs, signIn } from './sign-in-page.ts'
 
 let business: BusinessWithBook
@@ -16,11 +16,8 @@ let services: Services
 let folder: string
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'orvanta-products-'))
-  services = await serve({
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
-    },
+  services = await serveBusiness(made => {
+    business = made
   })
 })
 afterAll(() => rm(folder, { recursive: true }))

@@ -1,22 +1,21 @@
 // What somebody else does in the business reaches the screens of both back ends while they are open.
 
 import { beforeAll, expect, it } from 'vitest'
-import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
+import type { BusinessWithBook } from '../local-services/business/index.ts'
 import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serve } from './harness.ts'
+import { type Application, launch, serveBusiness } from './harness.ts'
 import { button, signedInAs, signIn } from './sign-in-page.ts'
 
 let services: Services
 let business: BusinessWithBook
 
 beforeAll(async () => {
-  services = await serve({
-    today: '2026-03-31',
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
+  services = await serveBusiness(
+    made => {
+      business = made
     },
-  })
+    { today: '2026-03-31' },
+  )
 })
 
 const start = async (workspace?: string) => {

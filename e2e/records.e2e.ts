@@ -2,11 +2,11 @@
 
 import type { Page } from 'puppeteer-core'
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
+import type { BusinessWithBook } from '../local-services/business/index.ts'
 import type { Payment, Purchase, Sale } from '../local-services/business/records.ts'
 import type { Services } from '../local-services/index.ts'
 import { daysFrom } from './dashboard-sums.ts'
-import { launch, serve, until } from './harness.ts'
+import { launch, serveBusiness, until } from './harness.ts'
 import { rowsOf } from './list-rows.ts'
 import { button, signedInAs, signIn } from './sign-in-page.ts'
 
@@ -16,13 +16,12 @@ const appears = { timeout: 15_000, interval: 50 }
 let business: BusinessWithBook
 let services: Services
 beforeAll(async () => {
-  services = await serve({
-    today,
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
+  services = await serveBusiness(
+    made => {
+      business = made
     },
-  })
+    { today },
+  )
 })
 beforeEach(() => services.switches.reset())
 

@@ -4,8 +4,8 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
-import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
-import { launch, serve, until } from './harness.ts'
+import type { BusinessWithBook } from '../local-services/business/index.ts'
+import { launch, serveBusiness, until } from './harness.ts'
 import { button, signedInAs, signIn } from './sign-in-page.ts'
 
 const today = new Date().toLocaleDateString('sv')
@@ -13,14 +13,13 @@ const money = (minor: number) => `AED ${Math.round(minor / 100).toLocaleString('
 const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
 
 it('shows the sums of the books, and exports all of them', async () => {
-  let business: BusinessWithBook | undefined
-  const services = await serve({
-    today,
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
+  let business = {} as BusinessWithBook
+  const services = await serveBusiness(
+    made => {
+      business = made
     },
-  })
+    { today },
+  )
   const application = await launch({ services })
   const { page } = application
   await signIn(application, { username: 'ines', password: services.password, workspace: 'acme' })
@@ -29,8 +28,8 @@ it('shows the sums of the books, and exports all of them', async () => {
   await button(page, 'This Year').click()
   await page.keyboard.press('Escape')
 
-  const book = business?.book
-  const sales = book?.sales.filter(
+  const book = business.book
+  const sales = book.sales.filter(
     one => one.companyId === book.companies[0]?.id && !one.draft && one.date >= `${today.slice(0, 4)}-01-01`,
   )
   if (!sales?.length) throw new Error('Nothing was sold')

@@ -4,8 +4,7 @@ import { dateTimeMs } from '../../shared/plain-checks.ts'
 import { Button, classes } from '../kit/index.ts'
 import { fillTurnText, systemNoticeActions, systemNoticeBody, TURN_TEXTS, type TurnAction } from './engine/index.ts'
 import styles from './system-notice.module.css'
-
-const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
+import { timeOfDay } from './times.ts'
 
 /** NaN when the notice names no time. */
 const retryTime = ({ admission }: VynAiMessage): number => dateTimeMs(admission?.retry_at ?? '')

@@ -1,7 +1,7 @@
 import { Sparkles, TriangleAlert, Workflow } from 'lucide-react'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import type { VynAiCustomization } from '../../shared/assistant/index.ts'
-import { desktopBridge } from '../desktop-bridge.ts'
+import { desktopBridge, noVynAi } from '../desktop-bridge.ts'
 import { Badge, Button, type ButtonProps, buttonLook, classes, Notice, Spinner, StateView, Tabs } from '../kit/index.ts'
 import { Link, useAppStore } from '../shell/index.ts'
 import { AutomationList } from './automation-list.tsx'
@@ -13,17 +13,16 @@ import { customizationDateLabel, customizationTone, sentence } from './labels.ts
 import { AutomationReview, type AutomationService, type ReviewState } from './review.ts'
 import { ReviewTab } from './review-tab.tsx'
 
-const absent = () => Promise.reject(new Error('Vyn AI is unavailable right now.'))
 /** The page was opened without a way to the main process. */
 const noService: AutomationService = {
-  customizations: absent,
-  customization: absent,
-  customizationExecutions: absent,
-  approveCustomization: absent,
-  rejectCustomization: absent,
-  reissueCustomizationApproval: absent,
-  deployCustomization: absent,
-  rollbackCustomization: absent,
+  customizations: noVynAi,
+  customization: noVynAi,
+  customizationExecutions: noVynAi,
+  approveCustomization: noVynAi,
+  rejectCustomization: noVynAi,
+  reissueCustomizationApproval: noVynAi,
+  deployCustomization: noVynAi,
+  rollbackCustomization: noVynAi,
 }
 
 const buttons: Readonly<Record<DecisionKind, readonly [label: string, look: ButtonProps['variant']]>> = {

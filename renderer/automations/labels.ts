@@ -5,8 +5,7 @@ import type {
   VynAiAutomationExecution,
   VynAiCustomization,
 } from '../../shared/assistant/index.ts'
-import { dateTimeMs } from '../../shared/plain-checks.ts'
-import type { Tone } from '../kit/index.ts'
+import { dateAndTimeLabel, type Tone } from '../kit/index.ts'
 
 export const conditionOperators: Readonly<Record<VynAiAutomationCondition['operator'], string>> = {
   eq: 'Equals',
@@ -37,12 +36,7 @@ export const executionTone = (state: VynAiAutomationExecution['state']): Tone =>
 export const sentence = (code: string): string =>
   code.replace(/[._]/g, ' ').replace(/(?<![A-Za-z0-9])[a-z]/g, letter => letter.toUpperCase())
 
-const dateAndTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
-
-export const customizationDateLabel = (time: string | null): string => {
-  const at = dateTimeMs(time ?? '')
-  return Number.isNaN(at) ? 'Not recorded' : dateAndTime.format(at)
-}
+export const customizationDateLabel = (time: string | null): string => dateAndTimeLabel(time, 'Not recorded')
 
 export const conditionValue = (value: unknown): string => {
   try {

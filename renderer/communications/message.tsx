@@ -1,7 +1,6 @@
 import { ChevronDown, ChevronUp, Download, Paperclip } from 'lucide-react'
 import type { CommunicationKind, CommunicationRecord, MailAddress } from '../../shared/communications.ts'
-import { dateTimeMs } from '../../shared/plain-checks.ts'
-import { Badge, Button, Notice, statusTone, type Tone } from '../kit/index.ts'
+import { Badge, Button, dateAndTimeLabel, Notice, statusTone, type Tone } from '../kit/index.ts'
 import styles from './communications.module.css'
 
 const tones: Readonly<Record<string, Tone>> = {
@@ -10,13 +9,6 @@ const tones: Readonly<Record<string, Tone>> = {
   failed: 'danger',
   uncertain: 'danger',
   received: 'neutral',
-}
-
-const dateAndTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
-
-const timeLabel = (time: string | null): string => {
-  const at = dateTimeMs(time ?? '')
-  return Number.isNaN(at) ? 'Time unavailable' : dateAndTime.format(at)
 }
 
 /** One line; empty for nobody. */
@@ -73,7 +65,7 @@ export const Message = ({
         </span>
         <span>
           <Badge tone={statusTone(status, tones)}>{status}</Badge>
-          <small>{timeLabel(createdAt)}</small>
+          <small>{dateAndTimeLabel(createdAt, 'Time unavailable')}</small>
         </span>
         {expanded ? <ChevronUp /> : <ChevronDown />}
       </button>

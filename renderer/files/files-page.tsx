@@ -1,4 +1,4 @@
-import { CircleAlert, FolderOpen, FolderPlus, FolderUp, SearchX, Upload } from 'lucide-react'
+import { FolderOpen, FolderPlus, FolderUp, SearchX, Upload } from 'lucide-react'
 import { type CSSProperties, useEffect, useState } from 'react'
 import { isBlockedFileName } from '../../shared/assistant/blocked-files.ts'
 import { FILES_ROOT_FOLDER } from '../../shared/file-names.ts'
@@ -15,12 +15,13 @@ import {
   messageOf,
   Notice,
   RecordList,
+  RecordListFailure,
   RecordListHeader,
+  RecordListLoading,
   RecordListNotice,
   RecordListPagination,
   RecordListState,
   RecordListToolbar,
-  Spinner,
 } from '../kit/index.ts'
 import { ListSearch } from '../record-frame/index.ts'
 import { filesAccount, publishWorkspaceFilesOff, useAppStore, useDebouncedValue } from '../shell/index.ts'
@@ -202,19 +203,9 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
         <RecordListNotice problem={reading.problem} />
         <UploadProgress extract={extractAfterUpload} />
         {reading.loading ? (
-          <RecordListState tone="loading" role="status" icon={Spinner} title="Loading your files…" />
+          <RecordListLoading title="Loading your files…" />
         ) : reading.error ? (
-          <RecordListState
-            tone="error"
-            role="alert"
-            icon={CircleAlert}
-            title={reading.error.message}
-            action={
-              <Button variant="primary" onClick={reading.retry}>
-                Try again
-              </Button>
-            }
-          />
+          <RecordListFailure error={reading.error} retry={reading.retry} />
         ) : unavailable ? (
           <FilesUnavailableState reason={unavailable.reason} />
         ) : items.length > 0 ? (

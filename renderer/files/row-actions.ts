@@ -1,8 +1,8 @@
 import { Download, ExternalLink, PackageOpen, Pencil, Sparkles, Trash2 } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { isWithinFolder } from '../../shared/file-names.ts'
 import type { WorkspaceFileItem } from '../../shared/workspace-files.ts'
-import { messageOf } from '../kit/index.ts'
+import { messageOf, useOneRun } from '../kit/index.ts'
 import { navigate, referenceFor, referenceSourceFor, requestVynAiReferences, useAppStore } from '../shell/index.ts'
 import { files } from './files-bridge.ts'
 import { isZip, type RowAction } from './files-table.tsx'
@@ -22,22 +22,19 @@ export const useRowActions = (
   { account, ask, changePlaceholders }: Place,
   { items, canWrite, vyn }: { items: readonly WorkspaceFileItem[]; canWrite: boolean; vyn: boolean },
 ) => {
-  const [busyRow, setBusyRow] = useState<string | null>(null)
-  const working = useRef(false)
-  const withRow = async ({ name }: WorkspaceFileItem, action: () => Promise<unknown>, fallback: string) => {
-    if (working.current) return
-    working.current = true
-    setBusyRow(name)
-    showNotice('')
-    try {
-      await action()
-    } catch (failure) {
-      if (isFilesPageOf(account)) showNotice(messageOf(failure, fallback))
-    } finally {
-      working.current = false
-      setBusyRow(null)
-    }
-  }
+  const { running, run } = useOneRun('')
+  /** Whose action ran last. */
+  const [row, setRow] = useState('')
+  const withRow = ({ name }: WorkspaceFileItem, action: () => Promise<unknown>, fallback: string) =>
+    run(async () => {
+      setRow(name)
+      showNotice('')
+      try {
+        await action()
+      } catch (failure) {
+        if (isFilesPageOf(account)) showNotice(messageOf(failure, fallback))
+      }
+    })
 
   const download = (item: WorkspaceFileItem) =>
     withRow(item, () => files().download({ item }), 'The file could not be downloaded.')
@@ -76,5 +73,5 @@ export const useRowActions = (
     canWrite && { icon: Pencil, tooltip: 'Rename', name: 'Rename', run: item => ask({ ask: 'rename', item }) },
     canWrite && { icon: Trash2, tooltip: 'Delete', name: 'Delete', run: item => ask({ ask: 'delete', item }) },
   ]
-  return { actions: actions.filter(action => action !== false), busyRow, open, move }
+  return { actions: actions.filter(action => action !== false), busyRow: running ? row : null, open, move }
 }

@@ -21,12 +21,14 @@ export {
 export { type CsvCell, createCsv } from './csv.ts'
 export { tellCutText } from './cut-text.ts'
 export { DateField } from './date-field.tsx'
+export { dateAndTimeLabel } from './date-label.ts'
 export { ConfirmDialog, Dialog, Drawer, QuestionDialog, WindowLayer } from './dialog.tsx'
 export { ErrorBoundary } from './error-boundary.tsx'
 export { isRefusal, messageOf } from './failure-message.ts'
 export { CheckBox, ChoiceList, Field, SelectField, TextArea, TextField } from './field.tsx'
 export { type BandFigure, FiguresBand } from './figures-band.tsx'
 export { IconButton } from './icon-button.tsx'
+export { useIsShown } from './is-shown.ts'
 export { Logo } from './logo.tsx'
 export {
   Menu,
@@ -65,10 +67,12 @@ export { RecordId } from './record-id.tsx'
 export {
   cells,
   RecordList,
+  RecordListFailure,
   RecordListFooter,
   RecordListHead,
   RecordListHeadCell,
   RecordListHeader,
+  RecordListLoading,
   RecordListLoadMore,
   RecordListNotice,
   RecordListPagination,

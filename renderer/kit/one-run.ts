@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useRef, useState } from 'react'
 import { messageOf } from './failure-message.ts'
+import { useIsShown } from './is-shown.ts'
 
 /**
  * One run of a screen's work at a time, known within the click itself, before anything is drawn anew. What went wrong
@@ -7,15 +8,9 @@ import { messageOf } from './failure-message.ts'
  */
 export const useOneRun = (fallback: string, onBusyChange?: (busy: boolean) => void) => {
   const started = useRef(false)
-  const shown = useRef(false)
+  const isShown = useIsShown()
   const [running, setRunning] = useState(false)
   const [failure, setFailure] = useState('')
-  useEffect(() => {
-    shown.current = true
-    return () => {
-      shown.current = false
-    }
-  }, [])
 
   const run = useCallback(
     async (work: () => Promise<void>): Promise<void> => {
@@ -36,5 +31,5 @@ export const useOneRun = (fallback: string, onBusyChange?: (busy: boolean) => vo
     },
     [fallback, onBusyChange],
   )
-  return { running, failure, forget: () => setFailure(''), run, isShown: () => shown.current }
+  return { running, failure, forget: () => setFailure(''), run, isShown }
 }

@@ -1,4 +1,4 @@
-import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { ChevronLeft, ChevronRight, CircleAlert } from 'lucide-react'
 import type { ButtonHTMLAttributes, HTMLAttributes, ReactNode, Ref } from 'react'
 import { Button } from './button.tsx'
 import { classes } from './classes.ts'
@@ -124,6 +124,25 @@ export const RecordListState = ({
   >
     {description}
   </StateView>
+)
+
+export const RecordListLoading = ({ title }: { title: string }) => (
+  <RecordListState tone="loading" role="status" icon={Spinner} title={title} />
+)
+
+/** In place of the rows, when there are none to show. */
+export const RecordListFailure = ({ error, retry }: { error: Error; retry: () => void }) => (
+  <RecordListState
+    tone="error"
+    role="alert"
+    icon={CircleAlert}
+    title={error.message}
+    action={
+      <Button variant="primary" onClick={retry}>
+        Try again
+      </Button>
+    }
+  />
 )
 
 export const RecordListFooter = ({ className, ...rest }: Block) => (

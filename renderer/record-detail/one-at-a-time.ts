@@ -1,6 +1,6 @@
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { messageOf } from '../kit/index.ts'
+import { messageOf, useIsShown } from '../kit/index.ts'
 
 /** Deletions name what they delete. */
 export type ActionName = 'expense' | 'contact' | 'product' | 'invoice' | 'print' | 'pdf'
@@ -13,13 +13,7 @@ export const useOneAtATime = () => {
   const [documentBusy, setDocumentBusy] = useState(false)
   // Known within the click itself, before anything is drawn anew.
   const lock = useRef({ action: false, document: false })
-  const shown = useRef(false)
-  useEffect(() => {
-    shown.current = true
-    return () => {
-      shown.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
 
   const isLocked = () => lock.current.action || lock.current.document
   return {
@@ -28,7 +22,7 @@ export const useOneAtATime = () => {
     /** Nothing else may begin, and the panel may not be left. */
     locked: running !== null || documentBusy,
     isLocked,
-    isShown: () => shown.current,
+    isShown,
     reportDocument: (busy: boolean) => {
       lock.current.document = busy
       setDocumentBusy(busy)

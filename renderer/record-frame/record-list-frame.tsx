@@ -1,13 +1,14 @@
-import { ChevronRight, CircleAlert, Inbox, type LucideIcon, Search } from 'lucide-react'
+import { ChevronRight, Inbox, type LucideIcon, Search } from 'lucide-react'
 import { type CSSProperties, type MouseEvent, memo, type ReactNode } from 'react'
 import {
-  Button,
   cells,
   classes,
   RecordList,
+  RecordListFailure,
   RecordListHead,
   RecordListHeadCell,
   RecordListHeader,
+  RecordListLoading,
   RecordListLoadMore,
   RecordListNotice,
   RecordListPagination,
@@ -16,7 +17,6 @@ import {
   RecordListState,
   RecordListTable,
   RecordListToolbar,
-  Spinner,
   TextField,
   useNextPageSentinel,
 } from '../kit/index.ts'
@@ -102,21 +102,9 @@ export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<
 
 const Body = <Row extends Listed>({ title, label = title, table, records, texts }: RecordListFrameProps<Row>) => {
   const { rows, loading, error, retry } = records
-  if (loading) return <RecordListState tone="loading" role="status" icon={Spinner} title={texts.loading} />
+  if (loading) return <RecordListLoading title={texts.loading} />
   if (error) {
-    return (
-      <RecordListState
-        tone="error"
-        role="alert"
-        icon={CircleAlert}
-        title={error.message}
-        action={
-          <Button variant="primary" onClick={retry}>
-            Try again
-          </Button>
-        }
-      />
-    )
+    return <RecordListFailure error={error} retry={retry} />
   }
   if (rows.length === 0) {
     return <RecordListState icon={texts.emptyIcon ?? Inbox} title={texts.emptyTitle} description={texts.emptyText} />

@@ -1,7 +1,6 @@
-import { CircleAlert, type LucideIcon, PackageSearch, Users } from 'lucide-react'
+import { type LucideIcon, PackageSearch, Users } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
 import {
-  Button,
   cells,
   classes,
   formatMoney,
@@ -9,15 +8,16 @@ import {
   Money,
   type Reading,
   RecordList,
+  RecordListFailure,
   RecordListHead,
   RecordListHeadCell,
   RecordListHeader,
+  RecordListLoading,
   RecordListNotice,
   RecordListPagination,
   RecordListRow,
   RecordListState,
   RecordListTable,
-  Spinner,
 } from '../kit/index.ts'
 import { Link, useLocation } from '../shell/index.ts'
 import type { ReportWindow } from './report-queries.ts'
@@ -82,22 +82,10 @@ export const ReportFrame = <Row,>({
   /** Below the headings, when there are no rows. */
   const state = () => {
     if (reading.loading) {
-      return <RecordListState tone="loading" role="status" icon={Spinner} title="Loading report…" />
+      return <RecordListLoading title="Loading report…" />
     }
     if (reading.error) {
-      return (
-        <RecordListState
-          tone="error"
-          role="alert"
-          icon={CircleAlert}
-          title={reading.error.message}
-          action={
-            <Button variant="primary" onClick={reading.retry}>
-              Try again
-            </Button>
-          }
-        />
-      )
+      return <RecordListFailure error={reading.error} retry={reading.retry} />
     }
     if (rows.length === 0) {
       return (

@@ -1,7 +1,7 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import type { RecordDetail } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { messageOf } from '../kit/index.ts'
+import { useOneRun } from '../kit/index.ts'
 import { pathname, readBusiness } from '../shell/index.ts'
 
 export interface InvoiceKind {
@@ -11,39 +11,21 @@ export interface InvoiceKind {
 
 /** Saves the PDF of one invoice of a list at a time, after asking once more whether it may be printed. */
 export const useInvoiceDownload = ({ domain, doctype }: InvoiceKind) => {
-  /** The invoice whose PDF is being made. */
-  const [running, setRunning] = useState<string | null>(null)
-  const [failure, setFailure] = useState('')
-  // Known within the click itself, before anything is drawn anew.
-  const busy = useRef(false)
-  const shown = useRef(false)
-  useEffect(() => {
-    shown.current = true
-    return () => {
-      shown.current = false
-    }
-  }, [])
+  const { running, failure, run, isShown } = useOneRun(`This ${doctype} could not be saved as a PDF.`)
+  /** The invoice whose PDF was asked for last. */
+  const [asked, setAsked] = useState('')
 
-  const download = async (id: string) => {
-    if (busy.current) return
-    busy.current = true
-    setRunning(id)
-    setFailure('')
-    const place = pathname()
-    try {
+  const download = (id: string) =>
+    run(async () => {
+      setAsked(id)
+      const place = pathname()
       const fresh = await readBusiness<RecordDetail>('record_detail', { domain, name: id })
       const same = fresh.id === id && fresh.domain === domain && fresh.doctype === doctype
       if (!same || fresh.actions.canPrint !== true) {
         throw new Error(`Print permission is no longer available for this ${doctype}.`)
       }
-      if (!shown.current || pathname() !== place) return
+      if (!isShown() || pathname() !== place) return
       await desktopBridge()?.documents.savePdf({ doctype, name: id })
-    } catch (error) {
-      if (shown.current) setFailure(messageOf(error, `This ${doctype} could not be saved as a PDF.`))
-    } finally {
-      busy.current = false
-      if (shown.current) setRunning(null)
-    }
-  }
-  return { running, failure, download }
+    })
+  return { running: running ? asked : null, failure, download }
 }

@@ -28,6 +28,7 @@ export {
   useNavigate,
 } from './hash-router.tsx'
 export { requestNewVynAiChat, useNewVynAiChatRequests } from './keyboard/new-chat-requests.ts'
+export { SaveButton } from './keyboard/save-button.tsx'
 export { isDarwin, shortcutHint, withShortcutHint } from './keyboard/shortcut-hints.ts'
 export { useSaveShortcut, useShortcut, useShortcutSources } from './keyboard/shortcuts.ts'
 export { lazyPage } from './lazy-page.tsx'

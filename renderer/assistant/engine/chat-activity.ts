@@ -1,7 +1,7 @@
 // How far a working chat has come, and what its status means. The texts of statuses are compared in any letter case.
 
 import type { VynAiRealtimeEvent } from '../../../shared/assistant/index.ts'
-import { dateTimeMs } from '../../../shared/plain-checks.ts'
+import { parseMs } from '../times.ts'
 import type { ChatActivity } from './conversation-state.ts'
 
 /** What an answer or event says of a working chat. A member that is absent leaves what is known; null clears it. */
@@ -43,12 +43,6 @@ export const realtimeDisplayStatus = ({ state, type, status }: VynAiRealtimeEven
   if (state === 'retry_scheduled' || type === 'retry_scheduled') return 'queued_delayed'
   if (state === 'cancel_requested') return 'cancelling'
   return ['claimed', 'starting', 'running', 'streaming'].includes(state ?? '') ? 'working' : status
-}
-
-/** Null for a missing or unreadable date. */
-export const parseMs = (date: string | null | undefined): number | null => {
-  const time = date ? dateTimeMs(date) : Number.NaN
-  return Number.isNaN(time) ? null : time
 }
 
 export const mergeChatActivity = (

@@ -12,7 +12,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import type { VynAiMessage } from '../../../shared/assistant/index.ts'
-import { desktopBridge } from '../../desktop-bridge.ts'
+import { desktopBridge, noVynAi } from '../../desktop-bridge.ts'
 import {
   navigate,
   queryClient,
@@ -48,22 +48,21 @@ export const useTurn = <T>(select: (turn: Turn) => T): T => {
   return useSyncExternalStore(subscribe, () => select(turn()))
 }
 
-const absent = () => Promise.reject(new Error('Vyn AI is unavailable right now.'))
 const noStop: Stop = () => undefined
 const never = () => noStop
 
 /** The page was opened without a way to the main process. */
 const noService: AssistantService = {
-  chats: absent,
-  messages: absent,
-  events: absent,
-  send: absent,
-  retryMessage: absent,
-  cancel: absent,
-  documentFeedback: absent,
-  jobs: absent,
-  cancelJob: absent,
-  settings: absent,
+  chats: noVynAi,
+  messages: noVynAi,
+  events: noVynAi,
+  send: noVynAi,
+  retryMessage: noVynAi,
+  cancel: noVynAi,
+  documentFeedback: noVynAi,
+  jobs: noVynAi,
+  cancelJob: noVynAi,
+  settings: noVynAi,
 }
 const noRealtime: Realtime = {
   onVynAiEvent: never,

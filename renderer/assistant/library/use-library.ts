@@ -2,25 +2,23 @@
 // conversation.
 
 import { createContext, useContext, useEffect, useState, useSyncExternalStore } from 'react'
-import { desktopBridge } from '../../desktop-bridge.ts'
+import { desktopBridge, noVynAi } from '../../desktop-bridge.ts'
 import type { Conversation } from '../engine/index.ts'
 import { createLibrary, type Library } from './library.ts'
 import type { LibraryService, LibraryState } from './library-store.ts'
 
-const absent = () => Promise.reject(new Error('Vyn AI is unavailable right now.'))
-
 /** The page was opened without a way to the main process. */
 const noService: LibraryService = {
-  chats: absent,
-  updateChat: absent,
-  deleteChat: absent,
-  projects: absent,
-  createProject: absent,
-  updateProject: absent,
-  deleteProject: absent,
-  projectFiles: absent,
-  addProjectFile: absent,
-  removeProjectFile: absent,
+  chats: noVynAi,
+  updateChat: noVynAi,
+  deleteChat: noVynAi,
+  projects: noVynAi,
+  createProject: noVynAi,
+  updateProject: noVynAi,
+  deleteProject: noVynAi,
+  projectFiles: noVynAi,
+  addProjectFile: noVynAi,
+  removeProjectFile: noVynAi,
 }
 
 export const LibraryContext = createContext<Library | null>(null)

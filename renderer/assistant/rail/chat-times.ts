@@ -1,27 +1,18 @@
 // When a chat was last used: the rail groups its chats by it.
 
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
-import { dateTimeMs } from '../../../shared/plain-checks.ts'
+import { parseMs, timeOfDay } from '../times.ts'
 
 const dayMs = 86_400_000
 
-const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
 const dayOfYear = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' })
 
 export const chatDate = ({ last_activity_at, created_at }: VynAiChatSummary): string | null =>
   last_activity_at || created_at
 
-/** Null without a date that can be read. */
-export const chatTimestamp = (date: string | null): number | null => {
-  const time = dateTimeMs(date ?? '')
-  return Number.isNaN(time) ? null : time
-}
-
-export const startOfDay = (now: number): number => new Date(now).setHours(0, 0, 0, 0)
-
 /** The time of a chat of today, the day of an earlier one. */
 export const chatTimeLabel = (date: string | null, today: number): string => {
-  const time = chatTimestamp(date)
+  const time = parseMs(date)
   if (time === null) return ''
   return (time >= today ? timeOfDay : dayOfYear).format(time)
 }
@@ -41,7 +32,7 @@ export const groupChats = (chats: readonly VynAiChatSummary[], today: number): C
     { label: 'Older', since: Number.NEGATIVE_INFINITY },
   ].map(group => ({ ...group, chats: [] as VynAiChatSummary[] }))
   for (const chat of chats) {
-    const time = chatTimestamp(chatDate(chat))
+    const time = parseMs(chatDate(chat))
     groups.find(({ since }) => (time === null ? since === null : since !== null && time >= since))?.chats.push(chat)
   }
   return groups.filter(group => group.chats.length > 0).map(({ label, chats }) => ({ label, chats }))

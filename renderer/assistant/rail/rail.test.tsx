@@ -7,7 +7,8 @@ import { openPage } from '../engine/scripted-assistant.ts'
 import { createLibrary } from '../library/library.ts'
 import type { LibraryService } from '../library/library-store.ts'
 import { LibraryContext } from '../library/use-library.ts'
-import { groupChats, startOfDay } from './chat-times.ts'
+import { startOfDay } from '../times.ts'
+import { groupChats } from './chat-times.ts'
 import { VynAiRail } from './rail.tsx'
 
 afterEach(cleanup)

@@ -1,18 +1,11 @@
 // How background tasks are told of and sorted.
 
 import { isActiveVynAiJob, type VynAiJob } from '../../../shared/assistant/index.ts'
-import { dateTimeMs } from '../../../shared/plain-checks.ts'
-import { dividerLabel, startOfDay } from '../transcript/message-times.ts'
-
-/** Null for a missing or unreadable date. */
-const parseTime = (date: string | null): number | null => {
-  const time = dateTimeMs(date ?? '')
-  return Number.isNaN(time) ? null : time
-}
+import { dividerLabel, parseMs, startOfDay } from '../times.ts'
 
 /** The time of something today, the day as well of anything earlier; empty without a date. */
 export const timeLabel = (date: string | null, now: number): string =>
-  parseTime(date) === null ? '' : dividerLabel(date, startOfDay(now))
+  parseMs(date) === null ? '' : dividerLabel(date, startOfDay(now))
 
 export const countdownLabel = (milliseconds: number): string => {
   const seconds = Math.max(0, Math.ceil(milliseconds / 1_000))
@@ -35,7 +28,7 @@ const workedLabel = (job: VynAiJob): string => {
 
 const nextLabel = ({ status, next_check_at }: VynAiJob, now: number): string => {
   if (status === 'running') return 'checking now'
-  const next = parseTime(next_check_at)
+  const next = parseMs(next_check_at)
   if (next === null) return ''
   return next > now ? `next in ${countdownLabel(next - now)}` : 'checking now'
 }
@@ -51,10 +44,10 @@ export const settledLabel = (status: VynAiJob['status']): string =>
 export const settledAt = ({ finished_at, updated_at }: VynAiJob): string => finished_at ?? updated_at
 
 export const byCreated = (left: VynAiJob, right: VynAiJob): number =>
-  (parseTime(left.created_at) ?? 0) - (parseTime(right.created_at) ?? 0) || left.id - right.id
+  (parseMs(left.created_at) ?? 0) - (parseMs(right.created_at) ?? 0) || left.id - right.id
 
 export const bySettledDesc = (left: VynAiJob, right: VynAiJob): number =>
-  (parseTime(settledAt(right)) ?? 0) - (parseTime(settledAt(left)) ?? 0) || right.id - left.id
+  (parseMs(settledAt(right)) ?? 0) - (parseMs(settledAt(left)) ?? 0) || right.id - left.id
 
 /** The active jobs of a chat, the oldest first; none of a new one. */
 export const activeJobsOf = (jobs: readonly VynAiJob[], chatId: number | null): VynAiJob[] =>

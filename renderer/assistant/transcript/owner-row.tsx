@@ -6,9 +6,9 @@ import { ReferenceChips } from '../chips.tsx'
 import { useConversationState, useTurn } from '../engine/index.ts'
 import { statusOfChat } from '../page/open-chat.ts'
 import { MessageNote } from '../reading/message-note.tsx'
+import { messageTime } from '../times.ts'
 import { CopyAction } from './copy-action.tsx'
 import { MessageAttachments } from './message-attachments.tsx'
-import { messageTime } from './message-times.ts'
 import styles from './rows.module.css'
 
 interface OwnerRowProps {

@@ -3,7 +3,7 @@ import { VynAiActivity } from '../activity/activity.tsx'
 import { useConversationState, useTurn } from '../engine/index.ts'
 import { useBusinessName } from '../page/account-words.ts'
 import { RichText } from '../rich-text/rich-text.tsx'
-import { elapsedLabel } from './message-times.ts'
+import { elapsedLabel } from '../times.ts'
 import styles from './reply-in-progress.module.css'
 import { VynSpeech } from './vyn-speech.tsx'
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { normalizeVynAiQuestion, type VynAiMessage, type VynAiMessageFailure } from '../../../shared/assistant/index.ts'
-import { dividerLabel, elapsedLabel, startOfDay } from './message-times.ts'
+import { dividerLabel, elapsedLabel, startOfDay } from '../times.ts'
 import { startsGroup, transcriptRows } from './transcript-rows.ts'
 
 const start = Date.UTC(2026, 2, 12, 14)

@@ -2,7 +2,7 @@
 
 import type { VynAiMessage } from '../../../shared/assistant/index.ts'
 import { systemNoticeBody } from '../engine/index.ts'
-import { sentAt } from './message-times.ts'
+import { sentAt } from '../times.ts'
 
 /** Messages that follow each other within this time stand under one time. */
 const GROUP_GAP_MS = 600_000

@@ -8,7 +8,7 @@ import { useConversation, useConversationState, useTurn } from '../engine/index.
 import { VynAiJobsStatus } from '../jobs-status.tsx'
 import { VynAiSystemNotice } from '../system-notice.tsx'
 import { useAwaitedJobs } from '../tasks/awaited-jobs.ts'
-import { dividerLabel, startOfDay } from './message-times.ts'
+import { dividerLabel, startOfDay } from '../times.ts'
 import { OwnerRow } from './owner-row.tsx'
 import { ReplyInProgress } from './reply-in-progress.tsx'
 import { ReplyRow } from './reply-row.tsx'

@@ -17,9 +17,9 @@ import {
   navigate,
   pathSegment,
   resolveWarehouseScope,
+  SaveButton,
   useAppStore,
   useSaveShortcut,
-  withShortcutHint,
 } from '../../shell/index.ts'
 import {
   createInvoice,
@@ -181,16 +181,7 @@ export const SalesInvoiceComposer = ({
             Clear invoice
           </Button>
         )}
-        <Button
-          variant="primary"
-          icon={Save}
-          loading={saving.running}
-          disabled={!canSave}
-          title={withShortcutHint(saveLabel, 'save')}
-          onClick={save}
-        >
-          {saveLabel}
-        </Button>
+        <SaveButton label={saveLabel} icon={Save} saving={saving.running} canSave={canSave} onSave={save} />
       </ComposerToolbar>
       <ComposerNotices>
         {saving.failure && (

@@ -16,7 +16,7 @@ import {
   useReading,
 } from '../../kit/index.ts'
 import { useKeptAnswer } from '../../record-frame/index.ts'
-import { navigate, pathSegment, useSaveShortcut, withShortcutHint } from '../../shell/index.ts'
+import { navigate, pathSegment, SaveButton, useSaveShortcut } from '../../shell/index.ts'
 import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
 import { backRoute, type ContactField, contactRights, emptyForm, isAddressValid, savePayload } from './contact-form.ts'
 import { ContactPreview } from './contact-preview.tsx'
@@ -104,16 +104,7 @@ export const ContactComposer = ({
         backLabel="Back to contacts"
         onBack={() => navigate(backRoute(kind))}
       >
-        <Button
-          variant="primary"
-          icon={Check}
-          loading={saving.running}
-          disabled={!canSave}
-          title={withShortcutHint(label, 'save')}
-          onClick={save}
-        >
-          {label}
-        </Button>
+        <SaveButton label={label} icon={Check} saving={saving.running} canSave={canSave} onSave={save} />
       </ComposerToolbar>
       <ComposerNotices>
         {saving.failure && <Notice tone="danger">{saving.failure}</Notice>}

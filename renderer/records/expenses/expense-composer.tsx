@@ -16,7 +16,7 @@ import {
   useOneRun,
   useReading,
 } from '../../kit/index.ts'
-import { navigate, pathSegment, useAppStore, useSaveShortcut, withShortcutHint } from '../../shell/index.ts'
+import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut } from '../../shell/index.ts'
 import { OwnerCard, SettingsCard, TotalCard } from './expense-cards.tsx'
 import {
   claimOfForm,
@@ -102,16 +102,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
             Clear expense
           </Button>
         )}
-        <Button
-          variant="primary"
-          icon={Save}
-          loading={saving.running}
-          disabled={!canSave}
-          title={withShortcutHint(label, 'save')}
-          onClick={save}
-        >
-          {label}
-        </Button>
+        <SaveButton label={label} icon={Save} saving={saving.running} canSave={canSave} onSave={save} />
       </ComposerToolbar>
       <ComposerNotices>
         {saving.failure && (

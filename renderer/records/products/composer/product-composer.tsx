@@ -15,14 +15,7 @@ import {
   useOneRun,
 } from '../../../kit/index.ts'
 import { recordDetailKey, refreshAfter } from '../../../record-frame/index.ts'
-import {
-  navigate,
-  pathSegment,
-  useAppStore,
-  useSaveShortcut,
-  withShortcutHint,
-  writeBusiness,
-} from '../../../shell/index.ts'
+import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut, writeBusiness } from '../../../shell/index.ts'
 import { productKeys, productLists } from '../product-queries.ts'
 import type { CardProps } from './card-props.ts'
 import { DescriptionCard } from './description-card.tsx'
@@ -193,16 +186,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
         <p role="status" className={styles.reason}>
           {!saving.running && reason}
         </p>
-        <Button
-          variant="primary"
-          icon={Check}
-          loading={saving.running}
-          disabled={!canSave}
-          title={withShortcutHint(saveLabel, 'save')}
-          onClick={requestSave}
-        >
-          {saveLabel}
-        </Button>
+        <SaveButton label={saveLabel} icon={Check} saving={saving.running} canSave={canSave} onSave={requestSave} />
       </ComposerToolbar>
       <div className={styles.notices}>
         {optionsAreOld && (

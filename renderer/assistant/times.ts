@@ -1,14 +1,20 @@
-// Times beside messages, in the user's own way of writing them.
+// Times as the assistant's page tells them, in the user's own way of writing them.
 
-import { dateTimeMs } from '../../../shared/plain-checks.ts'
+import { dateTimeMs } from '../../shared/plain-checks.ts'
 
-const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
+export const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
 const dayAndTime = new Intl.DateTimeFormat(undefined, {
   month: 'short',
   day: 'numeric',
   hour: 'numeric',
   minute: '2-digit',
 })
+
+/** Null for a missing or unreadable date. */
+export const parseMs = (date: string | null | undefined): number | null => {
+  const time = dateTimeMs(date ?? '')
+  return Number.isNaN(time) ? null : time
+}
 
 /** NaN for a missing or unreadable date. */
 export const sentAt = (createdAt: string | null): number => dateTimeMs(createdAt ?? '')
