@@ -624,6 +624,3 @@ export const generateBook = (seed: number, today: string, now: () => Date): Book
   new Generator(book, new Random(seed)).run()
   return book
 }
-
-/** The first day on which anything was recorded. */
-export const firstDay = (today: string): string => addDays(today, 1 - DAYS)
