@@ -250,8 +250,9 @@ describe.each(sides)('at $name', side => {
       ['list_records', { ...paged, domain: 'wallet' }, outOfScope],
     ]
     await signIn(side, 'tomas')
-    // The earlier sign-in may still be revoked meanwhile.
-    const asked = () => services.switches.requests().filter(({ path }) => !/logout|revoke_device/.test(path)).length
+    // The earlier sign-in may still be revoked meanwhile, and approvals and the assistant ask for what is new.
+    const others = /logout|revoke_device|approval_|vyn[-_]ai|enterprise\/exchange/
+    const asked = () => services.switches.requests().filter(({ path }) => !others.test(path)).length
     const before = asked()
     for (const [endpoint, values, sentence] of refusals)
       await expect(ask(endpoint, values), JSON.stringify(values)).rejects.toThrow(sentence)

@@ -122,16 +122,6 @@ const prepare = (facts: Partial<Facts> = {}) => {
   return { platform, log, opened, clock, run: () => runApplication(platform, { log, clock, http }) }
 }
 
-const ended = async (platform: MemoryPlatform) => {
-  let done = false
-  platform.ended.then(() => {
-    done = true
-  })
-  await quiet()
-  await quiet()
-  return done
-}
-
 describe('starting up', () => {
   it('builds, shows and ends everything in its order', async () => {
     const { platform, run } = prepare()
@@ -250,8 +240,10 @@ describe('the window', () => {
     keepsProcessAlive = kept
     const { platform, run } = prepare({ os })
     await run()
+    const quit = vi.spyOn(platform.life, 'quit')
     platform.happen.windowsClosed()
-    expect(await ended(platform)).toBe(quits)
+    expect(quit).toHaveBeenCalledTimes(quits ? 1 : 0)
+    if (quits) await platform.ended
   })
 })
 
