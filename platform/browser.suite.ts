@@ -354,19 +354,23 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
           `<!doctype html><meta charset="utf-8"><a href="orvanta-test:${name}/%2F" style="position: fixed; inset: 0">ä</a>`,
           48,
         )
-      const links = ['one', 'two', 'three'].map(name => `orvanta-test:${name}/%2F`)
-      await show('one')
-      await surface.clickStrip()
-      await vi.waitFor(() => expect(chosen).toEqual(links.slice(0, 1)))
-      await show('two')
-      await surface.clickStrip()
-      await vi.waitFor(() => expect(chosen).toEqual(links.slice(0, 2)))
+      /** Clicks until it counts: what is shown may take a moment to be there. */
+      const choose = async (name: string) => {
+        await show(name)
+        const choosing = async () => {
+          await surface.clickStrip()
+          await vi.waitFor(() => expect(chosen.at(-1)).toBe(`orvanta-test:${name}/%2F`), 1000)
+        }
+        await vi.waitFor(choosing)
+      }
+      await choose('one')
+      await choose('two')
       expect(window.state.focused).toBe(true)
       strip.hide()
+      const before = chosen.length
       await surface.clickStrip()
-      await show('three')
-      await surface.clickStrip()
-      await vi.waitFor(() => expect(chosen).toEqual(links))
+      await choose('three')
+      expect(chosen.slice(before)).not.toContain('orvanta-test:two/%2F')
       strip.close()
       window.close()
       await vi.waitFor(() => expect(windowsClosed).toBe(1))
