@@ -305,7 +305,7 @@ describe.each(sides)('at $name', side => {
   it('writes only after a renewal that runs', async () => {
     const { switches } = services
     const renewal = isPos ? '/auth/refresh' : '*.refresh_device_session'
-    switches.setLifetimes({ posAccess: 4, workspaceDevice: 4 })
+    switches.setLifetimes({ posAccess: 10, workspaceDevice: 10 })
     switches.fault({ path: renewal, delay: 1_000 })
     await signIn(side)
     switches.setLifetimes({ posAccess: 60 * 60, workspaceDevice: 30 * 24 * 60 * 60 })
