@@ -13,7 +13,7 @@ import { type BusinessWithBook, createBusiness } from '../local-services/busines
 import { type Services, type ServicesOptions, startServices } from '../local-services/index.ts'
 import { Application, type LaunchOptions } from './running-application.ts'
 
-export { Application, type LaunchOptions, type LogRecord, until } from './running-application.ts'
+export { Application, until } from './running-application.ts'
 
 const running = new Set<Application>()
 const serving: Services[] = []

@@ -33,8 +33,6 @@ import type { Switches } from './switches.ts'
 import { Releases } from './updates/index.ts'
 import { World, type WorldOptions } from './world.ts'
 
-export type { Fault, Lifetimes, RequestRecord, Switches } from './switches.ts'
-
 export interface ServicesOptions extends WorldOptions {
   /** The same seed gives the same business. */
   seed: number
@@ -156,7 +154,7 @@ export const startServices = async (given: Partial<ServicesOptions> = {}): Promi
 }
 
 /** What a person needs to know to sign in. */
-export const describe = (services: Services): string => {
+const describe = (services: Services): string => {
   const { incomingPassword, outgoingPassword, deadServers } = mailFaults
   const width = Math.max(...services.accounts.map(({ email }) => email.length))
   return [

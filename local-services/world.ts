@@ -19,7 +19,7 @@ export interface WorldOptions {
 }
 
 /** A workspace vouches for its signed-in device with this, once. */
-export interface Assertion {
+interface Assertion {
   email: string
   deviceUuid: string
   siteUrl: string

@@ -3,7 +3,7 @@ import type { Browser, BrowserContext } from './browser.ts'
 import type { AppWindow, ScreenResponse, Sender, WindowOptions } from './index.ts'
 
 /** A browser, and what its user and its pages do. */
-export interface Surface {
+interface Surface {
   browser: Browser
   /** Runs an expression in the page; `orvanta` is the bridge below. Answers what it resolves to, as text. */
   run(window: AppWindow, expression: string): Promise<string>
@@ -21,7 +21,7 @@ export interface Surface {
   brokenBridgeScript: string
 }
 
-export interface Stage {
+interface Stage {
   open(context: Omit<BrowserContext, 'facts'>): Promise<Surface>
   remove(): Promise<void>
 }

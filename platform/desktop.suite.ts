@@ -2,7 +2,7 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import type { AllowedApp } from '../shared/computer-control/index.ts'
 import type { Desktop } from './index.ts'
 
-export interface DesktopStage {
+interface DesktopStage {
   desktop: Desktop
   /** A browser that shows the page below in its only window. */
   browser: AllowedApp

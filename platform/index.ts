@@ -414,7 +414,7 @@ export interface Accessibility {
 }
 
 /** What the user lets this application see and operate. Only macOS asks; nothing here is called elsewhere. */
-export interface Privacy {
+interface Privacy {
   /** Whether it may operate other programs. `ask` has the system put the question to the user. */
   isTrusted(ask: boolean): boolean
   /** The system's own word for whether it may see the screen. */

@@ -1,5 +1,5 @@
 /** A company's proxy, as the environment names it, and what is reached without it. */
-export interface Proxy {
+interface Proxy {
   readonly address: URL
   /** Whether a host and port ("acme.test:443") are reached directly. */
   readonly spares: RegExp

@@ -7,7 +7,7 @@ type System = Pick<
 >
 
 /** The desktop around the application, as a user and other programs act on it. */
-export interface Surroundings {
+interface Surroundings {
   system: System
   secondStart(args: string[]): Promise<unknown>
   chooseFiles(paths: string[] | null): void

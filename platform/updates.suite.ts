@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { LifeCycle, ReleaseFeed, UpdateClient } from './index.ts'
 
 /** A build of version 1.0.0 with the maker's release server. */
-export interface Installed {
+interface Installed {
   updates: UpdateClient
   life: Pick<LifeCycle, 'quit' | 'onQuitRequest'>
   publish(feed: ReleaseFeed, version: string): void

@@ -3,7 +3,7 @@
 import type { BrowserProvider } from './session.ts'
 
 /** The user's account alone, or with the whole business. */
-export type AccountDeletionScope = 'individual' | 'business'
+type AccountDeletionScope = 'individual' | 'business'
 
 export interface AccountDeletionCapabilities {
   requestSupported: boolean

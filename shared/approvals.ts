@@ -12,7 +12,7 @@ export const nativeDocumentActionLabels = {
   reconcile_payment: 'Link existing payment',
 } as const
 
-export type DocumentActionCode = keyof typeof nativeDocumentActionLabels
+type DocumentActionCode = keyof typeof nativeDocumentActionLabels
 
 export const isPaymentAllocationAction = (code: DocumentActionCode): boolean =>
   (paymentAllocationActions as readonly DocumentActionCode[]).includes(code)
@@ -79,7 +79,7 @@ export type ApprovalReviewPhase =
   | 'manual'
   | 'closed'
 
-export interface ApprovalReviewAction {
+interface ApprovalReviewAction {
   label: string
   voiceIntent: VoiceIntent | null
   available: boolean

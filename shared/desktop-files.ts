@@ -72,7 +72,7 @@ const requestShape = z.discriminatedUnion('method', [
   record({ method: z.literal('POST'), path: z.string(), body: values }),
 ])
 
-export type DesktopFilesRequest = z.output<typeof requestShape>
+type DesktopFilesRequest = z.output<typeof requestShape>
 
 /** An upload is checked by its description; the request itself carries the file's bytes. */
 export function assertDesktopFilesRequest(value: unknown): asserts value is DesktopFilesRequest {

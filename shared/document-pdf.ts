@@ -20,7 +20,7 @@ export interface DocumentPdfInput extends DocumentPdfTarget {
   refresh?: boolean
 }
 
-export interface DocumentPdfFormat {
+interface DocumentPdfFormat {
   key: string
   label: string
   renderer: 'native' | 'vyn_tex' | 'tex_formats' | 'vyn_native'

@@ -136,7 +136,7 @@ import type {
 } from './workspace-files.ts'
 
 /** `asks` is what the screens send, `gets` what they receive. `void` means that no value is sent. */
-export interface RequestTypes {
+interface RequestTypes {
   config: { asks: void; gets: DesktopConfig }
   sessionRestore: { asks: void; gets: RendererSession | null }
   sessionLogin: { asks: LoginRequest; gets: LoginResult }
@@ -337,13 +337,13 @@ export interface RequestTypes {
   }
 }
 
-export interface OneWayTypes {
+interface OneWayTypes {
   voiceListenAudio: { sessionId: string; sampleRate: number; samples: Float32Array | Uint8Array }
   liveVoiceAudio: { sessionId: string; pcm: Uint8Array }
   approvalReviewAudio: { viewId: string; listenId: string; pcm: Uint8Array }
 }
 
-export interface EventTypes {
+interface EventTypes {
   sessionUpdated: RendererSession
   sessionExpired: void
   appUpdateStateChanged: UpdateState

@@ -10,7 +10,7 @@ export interface RecordPage<Row = RecordSummary> {
   pageSize: number
 }
 
-export interface ArchiveActions {
+interface ArchiveActions {
   canArchive: boolean
   canRestore: boolean
 }

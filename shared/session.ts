@@ -63,7 +63,7 @@ export interface RendererSession {
 // --- Signing in ---
 
 export type TwoFactorMethod = 'authenticator' | 'email' | 'sms' | 'whatsapp'
-export type PasswordProvider = 'vyn' | 'erpnext'
+type PasswordProvider = 'vyn' | 'erpnext'
 export type BrowserProvider = 'google' | 'apple'
 
 export interface LoginRequest {

@@ -23,7 +23,7 @@ const shortcutDescriptions: Record<ShortcutCommand, string> = {
 }
 
 const shortcutAreaOrder = ['General', 'Forms', 'Vyn AI', 'Application'] as const
-export type ShortcutArea = (typeof shortcutAreaOrder)[number]
+type ShortcutArea = (typeof shortcutAreaOrder)[number]
 
 const shortcutAreas: Record<ShortcutCommand, ShortcutArea> = {
   save: 'Forms',
@@ -33,7 +33,7 @@ const shortcutAreas: Record<ShortcutCommand, ShortcutArea> = {
   'check-for-updates': 'Application',
 }
 
-export interface ShortcutItem {
+interface ShortcutItem {
   command: ShortcutCommand
   description: string
   hints: string[]

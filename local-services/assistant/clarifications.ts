@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto'
 import type { Chats } from './chats.ts'
 import { type Chat, channelOf, type Message, type Owner } from './records.ts'
 
-export interface BackgroundSettings {
+interface BackgroundSettings {
   revision: number
   background_enabled: boolean
   background_paused: boolean

@@ -13,7 +13,7 @@ export interface Device {
   apps: string[]
 }
 
-export interface DesktopStep {
+interface DesktopStep {
   tool: string
   app?: string
   /** What it is for, as the owner will read it. */

@@ -18,7 +18,7 @@ const namedIn = <T extends { name: string }>(text: string, all: readonly T[]): T
   return named.length > 0 ? named : [...all]
 }
 
-export const inquiries = (task: Task, otherwise: Period = thisMonth(task.book.today)): Inquiry[] => {
+const inquiries = (task: Task, otherwise: Period = thisMonth(task.book.today)): Inquiry[] => {
   const period = periodIn(task.guidance, task.book.today) ?? periodIn(task.text, task.book.today) ?? otherwise
   return namedIn(task.text, task.companies).map(company => {
     const permitted = company.locations.filter(({ id }) => task.account.locationIds.includes(id))

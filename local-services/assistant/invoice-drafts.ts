@@ -17,7 +17,7 @@ export interface Item {
   quantity: number
 }
 
-export const nameOf =
+const nameOf =
   (book: Book) =>
   (variant: Variant): string =>
     book.itemName(variant.id)
@@ -27,7 +27,7 @@ export const onSale = (book: Book, companyId: number): Variant[] =>
     .filter(one => one.companyId === companyId && one.forSale && !one.archived)
     .flatMap(one => one.variants.filter(variant => !variant.disabled && variant.price !== null))
 
-export interface Terms {
+interface Terms {
   discountPercentage?: number
   days?: number
 }
@@ -51,7 +51,7 @@ export const termsIn = (text: string): { terms: Terms; rest: string } => {
 }
 
 /** "Our invoices are payable in 30 days": what is remembered of this customer counts more than what is so for all. */
-export const rememberedTerms = (task: Task, { displayName }: Contact): Terms => {
+const rememberedTerms = (task: Task, { displayName }: Contact): Terms => {
   const isFor = (text: string, name: string) => text.toLowerCase().includes(name.toLowerCase())
   const others = customersOf(task).filter(one => one.displayName !== displayName)
   const own = (text: string) => isFor(text, displayName)
@@ -94,7 +94,7 @@ export const readItems = (task: Task, text: string, companyId: number): Item[] =
   })
 }
 
-export const lineOf = ({ variant, quantity }: Item): SaleInput['lines'][number] => ({
+const lineOf = ({ variant, quantity }: Item): SaleInput['lines'][number] => ({
   variantId: variant.id,
   quantity,
   rate: variant.price ?? 0,

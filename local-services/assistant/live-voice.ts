@@ -38,7 +38,7 @@ const loudnessOf = (pcm: Uint8Array): number => {
   return Math.sqrt(sum / (pcm.length / 2))
 }
 
-export interface LiveVoiceOptions {
+interface LiveVoiceOptions {
   sessionId: string
   chat: Chat
   voice: string

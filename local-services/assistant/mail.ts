@@ -5,7 +5,7 @@ import type { World } from '../world.ts'
 import { firstMail } from './mail-beginning.ts'
 import { type Attachment, channelOf, type Owner } from './records.ts'
 
-export type AssistantRole = 'sales' | 'accounting'
+type AssistantRole = 'sales' | 'accounting'
 
 /** The record that a message belongs to, by the names that each service has for it. */
 export interface MailLink {
@@ -37,7 +37,7 @@ export interface Mail {
   outbox: boolean
 }
 
-export interface MailAddress {
+interface MailAddress {
   name: string
   email: string
 }
@@ -53,7 +53,7 @@ export interface Mailbox {
 }
 
 /** A workspace sends from mailboxes of its own. A POS business has only what its people let the assistant read. */
-export const mailboxesOf = ({ person, service }: Owner, account: Account): Mailbox[] => {
+const mailboxesOf = ({ person, service }: Owner, account: Account): Mailbox[] => {
   const domain = person.email.split('@')[1] ?? ''
   const own = { role: 'sales' as const, label: person.fullName, address: person.email, canSend: false }
   if (service === 'pos') return [{ ...own, key: 'own', isNative: false }]

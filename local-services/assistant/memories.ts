@@ -17,7 +17,7 @@ export interface Memory {
   chatId: number | null
 }
 
-export interface MemorySwitches {
+interface MemorySwitches {
   automatic_creation: boolean
   memory_use: boolean
 }

@@ -2,7 +2,7 @@ import type { Book } from '../business/book.ts'
 import type { Scope } from '../business/figures.ts'
 import type { Sale } from '../business/records.ts'
 
-export interface Debtor {
+interface Debtor {
   id: number
   name: string
   amount: number

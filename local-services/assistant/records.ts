@@ -66,7 +66,7 @@ export interface Message {
   undo?: () => void
 }
 
-export type ExecutionState =
+type ExecutionState =
   | 'queued'
   | 'retry_scheduled'
   | 'claimed'

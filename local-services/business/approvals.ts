@@ -50,7 +50,7 @@ interface Change {
   after: string | null
 }
 
-export interface Proposal {
+interface Proposal {
   action: string
   reason: string | null
   creates_draft: boolean

@@ -9,7 +9,7 @@ export interface BusinessWithBook extends Business {
   book: Book
 }
 
-export interface FigureFilters {
+interface FigureFilters {
   /** The company's name; the first company when absent. */
   company?: string
   from: string
@@ -18,7 +18,7 @@ export interface FigureFilters {
   warehouse?: string
 }
 
-export interface ExpectedFigures {
+interface ExpectedFigures {
   currency: string
   invoices: { count: number; total: number; paid: number; outstanding: number }
   purchases: { count: number; total: number; paid: number; outstanding: number }

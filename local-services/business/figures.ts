@@ -134,7 +134,7 @@ export const balancesAt = (book: Book, companyIds: readonly number[], day: strin
   return balances
 }
 
-export type Granularity = 'hour' | 'day' | 'month' | 'year'
+type Granularity = 'hour' | 'day' | 'month' | 'year'
 
 export const granularityOf = (from: string, to: string): Granularity => {
   const days = daysBetween(from, to) + 1
@@ -179,7 +179,7 @@ export const quantitiesOf = (documents: readonly (Sale | Purchase)[]): Map<numbe
     lineQuantityOf,
   )
 
-export interface StockFigures {
+interface StockFigures {
   totalItems: number
   low: { productId: number; quantity: number }[]
   out: { productId: number; quantity: number }[]

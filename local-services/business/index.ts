@@ -10,7 +10,7 @@ import { describeChange } from './describe-change.ts'
 import type { BusinessWithBook } from './expected.ts'
 import { generateBook } from './generate.ts'
 
-export { type BusinessWithBook, dashboardFigures, type ExpectedFigures, type FigureFilters } from './expected.ts'
+export { type BusinessWithBook, dashboardFigures } from './expected.ts'
 
 export const createBusiness = (options: BusinessOptions & { now?: () => Date }): BusinessWithBook => {
   const book = generateBook(options.seed, options.today, options.now ?? (() => new Date()))

@@ -4,7 +4,7 @@ import { Pdf } from './pdf.ts'
 import { paidPrice } from './pricing.ts'
 import type { Contact, Line, Purchase, Sale } from './records.ts'
 
-export interface InvoiceOptions {
+interface InvoiceOptions {
   /** Adds what the party still owed on this day. */
   statementAsOf?: string
   compact?: boolean

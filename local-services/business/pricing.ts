@@ -5,7 +5,7 @@ import { extend } from './money.ts'
 import { type Line, lineQuantityOf, type Purchase, type Sale } from './records.ts'
 
 /** The share of a line's gross price that is finally paid: after both discounts, with the tax where it is added. */
-export const paidShare = (sale: Sale, line: Line): number =>
+const paidShare = (sale: Sale, line: Line): number =>
   (1 - line.discountPercentage / 100) *
   (1 - sale.discountPercentage / 100) *
   (sale.taxIncluded ? 1 : 1 + sale.taxPercent / 100)

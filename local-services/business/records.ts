@@ -23,7 +23,7 @@ export interface Shift {
   isActive: boolean
 }
 
-export interface TaxTemplate {
+interface TaxTemplate {
   name: string
   title: string
   percent: number
@@ -32,7 +32,7 @@ export interface TaxTemplate {
   isDefault: boolean
 }
 
-export interface Branch extends Location {
+interface Branch extends Location {
   /** Nothing is sold over the counter of a store room. */
   sells: boolean
 }

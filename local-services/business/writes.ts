@@ -49,7 +49,7 @@ export const byClientId = <T extends { clientId?: string }>(list: readonly T[], 
 
 // ---- Sales drafts --------------------------------------------------------------------------------------------------
 
-export interface LineInput {
+interface LineInput {
   variantId: number
   quantity: number
   /** Absent: the product's own unit. */
@@ -252,7 +252,7 @@ export interface ProductInput {
   cost?: number | null
 }
 
-export interface NewProduct extends ProductInput {
+interface NewProduct extends ProductInput {
   companyId: number
   /** Empty: the service gives one. */
   sku: string

@@ -2,7 +2,7 @@
 
 import { crc32, deflateRawSync, inflateRawSync } from 'node:zlib'
 
-export interface ZipEntry {
+interface ZipEntry {
   path: string
   content: Uint8Array<ArrayBuffer>
 }

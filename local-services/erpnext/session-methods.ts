@@ -10,7 +10,7 @@ interface SessionCall {
   device: Device
 }
 
-export interface SessionMethod {
+interface SessionMethod {
   http: 'GET' | 'POST'
   run(call: SessionCall): unknown
 }
@@ -24,7 +24,7 @@ export const readDeviceId = (args: Record<string, unknown>): string => {
   return String(device.device_uuid)
 }
 
-export const bootstrapOf = (world: World, device: Device) => {
+const bootstrapOf = (world: World, device: Device) => {
   const account = world.account(device.person, 'erpnext')
   return {
     user: { id: account.email, email: account.email, fullName: account.fullName },

@@ -10,7 +10,7 @@ import type { PosSessions } from './sessions.ts'
 
 type Status = 'pending' | 'approved' | 'denied' | 'cancelled' | 'consumed'
 
-export interface QrSignIn {
+interface QrSignIn {
   id: string
   status: Status
   deviceName: string

@@ -5,7 +5,7 @@ import type { Person } from '../people.ts'
 import { inSeconds, newSecret } from '../secrets.ts'
 import type { Lifetimes } from '../switches.ts'
 
-export interface PosSession {
+interface PosSession {
   id: string
   /** The service's own id of the device, other than the one the installation gave itself. */
   deviceId: string
@@ -27,7 +27,7 @@ export interface SignedInEnv {
   Variables: PosEnv['Variables'] & { session: PosSession; owner: Owner }
 }
 
-export interface TokenAnswer {
+interface TokenAnswer {
   access_token: string
   refresh_token: string
   session_id: string

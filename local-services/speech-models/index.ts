@@ -8,8 +8,6 @@ import { promisify } from 'node:util'
 import { Hono } from 'hono'
 import { Speaker, type VoiceFiles } from './speaker.ts'
 
-export { SPEECH_RATE } from './speaker.ts'
-
 interface Workshop {
   /** The script that makes the models. */
   maker: string
@@ -47,7 +45,7 @@ export class SpeechModels {
     })
   }
 
-  /** What the voice says: 16 bits a sample at `SPEECH_RATE`, the low byte first. */
+  /** What the voice says: 16 bits a sample 24,000 a second, the low byte first. */
   async say(voice: string, text: string): Promise<Uint8Array> {
     const files = this.voices.get(voice) ?? this.unpack(voice)
     this.voices.set(voice, files)

@@ -1,7 +1,7 @@
 import { createHash, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { type Context, Hono } from 'hono'
 
-export interface PublishedUpdate {
+interface PublishedUpdate {
   version: string
   releaseNotes?: string | { version: string; note: string }[]
   /** The package: the application as one program file. */

@@ -51,7 +51,7 @@ import { APPROVAL_NOTICE, PendingNotice } from './pending-notice.ts'
 import { ApprovalReviewCoordinator, type ReviewMode } from './review/coordinator.ts'
 import type { ApprovalVoiceContext } from './words/voice-context.ts'
 
-export interface ApprovalRuntimeOptions {
+interface ApprovalRuntimeOptions {
   access: VynAiAccess
   audio: AudioSessionArbiter
   realtime: Pick<RealtimeService, 'onApprovalWake'>
@@ -69,7 +69,7 @@ export interface ApprovalRuntimeOptions {
   log: Log
 }
 
-export interface ApprovalRuntime {
+interface ApprovalRuntime {
   readonly inbox: ApprovalInboxService
   /** Resolves with the account's settings; its requests are read while the application goes on. */
   initialize(): Promise<void>

@@ -23,14 +23,14 @@ import { nativeApprovalReceiptId, sameApprovalIdentity, sameApprovalRequest } fr
 import { approvalDigest, approvalUuid, isWithin, unsupportedApprovalText } from './records/texts.ts'
 
 export const approvalKinds = ['workflow', 'expense', 'leave', 'ai_action'] as const
-export type ApprovalKind = (typeof approvalKinds)[number]
+type ApprovalKind = (typeof approvalKinds)[number]
 
 const METHODS = '/api/method/orvanta.desktop_api.'
 const PAGE_SIZE = 20
 
 type SiteClient = Pick<ApiClient, 'configure' | 'request'>
 
-export interface ApprovalSourceOptions {
+interface ApprovalSourceOptions {
   currentSession(): DesktopSession | null
   /** A client of its own for each connection; it must never ask a second route. */
   createClient(): SiteClient

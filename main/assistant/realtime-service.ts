@@ -9,9 +9,9 @@ import { type VynAiEventObserver, VynFrames } from './realtime/vyn-frames.ts'
 import { type VynAiReconcileHandler, VynReconciliation } from './realtime/vyn-reconciliation.ts'
 import { VynTelemetry } from './realtime/vyn-telemetry.ts'
 
-export type AuthExpiryHandler = (reason: string) => void
+type AuthExpiryHandler = (reason: string) => void
 
-export interface RealtimeServices {
+interface RealtimeServices {
   http: Http
   clock: Clock
   log: Log

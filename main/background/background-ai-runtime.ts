@@ -32,7 +32,7 @@ import {
 import { holdFirstQuit } from './quit-hold.ts'
 import { TrayIcon } from './tray-icon.ts'
 
-export interface BackgroundAiOptions {
+interface BackgroundAiOptions {
   access: VynAiAccess
   realtime: Pick<RealtimeService, 'onVynAiEvent'>
   getWindow: LiveWindow

@@ -4,7 +4,7 @@ import type { Clock } from '../core/index.ts'
 const LONGEST_WAIT_MS = 10_000
 
 /** The sentences for a notification that the system has not shown in time, or refused to show. */
-export interface NoticeFailures {
+interface NoticeFailures {
   late: string
   refused: string
 }

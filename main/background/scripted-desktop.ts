@@ -12,7 +12,7 @@ import type { DesktopSession } from '../identity/index.ts'
 import type { VynAiAccess } from '../session/index.ts'
 
 /** A file that is written as fast as a promise, unless the disk is full. */
-export class MemoryFile extends StateFile {
+class MemoryFile extends StateFile {
   stored: StoredFile = { kind: 'missing' }
   full = false
 

@@ -1,7 +1,7 @@
 import type { Tray, TrayState } from '../../platform/index.ts'
 import type { BackgroundAiStatus } from '../../shared/background-ai.ts'
 
-export interface TrayActions {
+interface TrayActions {
   open(): void
   setPaused(paused: boolean): void
   quit(): void

@@ -17,7 +17,7 @@ import type { SessionParts, VynAiAccess } from '../session/index.ts'
 import { fail, readDraft, readHistoryQuery, readNothing, readOutboxAttachment } from './input.ts'
 import { communicationRecordFilters, recordDoctype } from './record-filters.ts'
 
-export interface CommunicationServices extends Pick<SessionParts, 'broker' | 'business'> {
+interface CommunicationServices extends Pick<SessionParts, 'broker' | 'business'> {
   access: Pick<VynAiAccess, 'vynAi' | 'withVynAiSession'>
   outputs: DocumentOutputs
   api: Pick<ApiClient, 'downloadPdf'>

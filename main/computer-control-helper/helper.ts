@@ -24,7 +24,7 @@ export const failure = (id: number, error: unknown): HelperReply => {
   return { id, ok: false, error: message, code: 'helper_failed' }
 }
 
-export interface HelperOptions {
+interface HelperOptions {
   driverFor(platform: ComputerControlPlatform): ComputerControlDriver
   /** For requests that name none. */
   context: HelperContext

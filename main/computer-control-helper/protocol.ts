@@ -44,7 +44,7 @@ interface Acted {
   summary: string
 }
 
-export interface HelperResults {
+interface HelperResults {
   probe: { probe: HelperProbe }
   /** `hidden` counts the running programs that nobody allowed. */
   apps: { apps: RunningApp[]; hidden: number }

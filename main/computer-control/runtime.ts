@@ -12,7 +12,7 @@ import { ComputerControlService } from './service/computer-control-service.ts'
 import { HandoffFolder } from './tools/handoff-folder.ts'
 import { createHooks, type HookPlatform, type SettingsPane } from './tools/hooks.ts'
 
-export interface ComputerControlOptions {
+interface ComputerControlOptions {
   platform: HookPlatform
   getWindow: LiveWindow
   access: VynAiAccess

@@ -1,4 +1,4 @@
-export type LogLevel = 'error' | 'warn' | 'info'
+type LogLevel = 'error' | 'warn' | 'info'
 export type Log = (level: LogLevel, message: string, context?: Record<string, unknown>) => void
 
 /** Whatever stands under a key that contains one of these words is never written. */
@@ -12,7 +12,7 @@ const redact = (value: unknown): unknown => {
   )
 }
 
-export interface LogOutput {
+interface LogOutput {
   now(): Date
   out(line: string): void
   err(line: string): void

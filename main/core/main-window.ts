@@ -11,7 +11,7 @@ const REVEAL_AT_LATEST_MS = 10_000
 /** A page that ends again this soon wouldn't be helped by the same once more. */
 const AT_ONCE_MS = 60_000
 
-export interface MainWindowOptions {
+interface MainWindowOptions {
   facts: Pick<Facts, 'os' | 'packaged' | 'environment'>
   windows: Pick<Windows, 'open'>
   opener: Pick<Opener, 'url'>

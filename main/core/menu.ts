@@ -17,7 +17,7 @@ export interface MenuActions {
   openUrl(url: string): void
 }
 
-export interface MenuBuild {
+interface MenuBuild {
   os: Os
   storeBuild: boolean
   packaged: boolean

@@ -4,7 +4,7 @@ import type { Gets, Payload } from '../../shared/messages.ts'
 
 type Answer<K extends RequestKey> = Gets<K> | Promise<Gets<K>>
 
-export interface HandlerOptions {
+interface HandlerOptions {
   /** Serve only the top frame of the main window; anyone else is refused with this sentence. */
   mainFrameOnly?: string
 }

@@ -17,7 +17,7 @@ import type { SessionParts } from '../session/index.ts'
 import { assertInvoiceOutputWorkspace, type DocumentOutputs } from './document-outputs.ts'
 import { PdfWindows } from './pdf-windows.ts'
 
-export interface DocumentOutputServices {
+interface DocumentOutputServices {
   broker: SessionParts['broker']
   outputs: DocumentOutputs
   api: Pick<ApiClient, 'documentPdfOptions' | 'downloadPdf'>

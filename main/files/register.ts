@@ -13,7 +13,7 @@ import { fileItem, folderFor, listInput, localPaths, recordName, recordNames, se
 import { copyName, localName, writeCopy } from './opened-copies.ts'
 import { planUpload } from './upload-plan.ts'
 
-export interface FilesIpcServices {
+interface FilesIpcServices {
   broker: Pick<SessionParts['broker'], 'active' | 'upToDateSession' | 'renewRefused' | 'expireRefused'>
   files: FilesService
   dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>

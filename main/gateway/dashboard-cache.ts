@@ -13,7 +13,7 @@ import type { Clock, Log, StateFile } from '../core/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import { cacheKey, isOfPrincipal, normalizedFilters, sessionIdentity, sessionPrincipal } from './dashboard-identity.ts'
 
-export interface DashboardCacheDependencies {
+interface DashboardCacheDependencies {
   file: StateFile
   vault: Vault
   clock: Clock

@@ -42,7 +42,7 @@ const readConfirmation = (value: unknown): void => {
     throw new Error('Confirm deletion of all memories first.')
 }
 
-export interface MemoryServices {
+interface MemoryServices {
   access: Pick<VynAiAccess, 'vynAi' | 'withVynAiSession' | 'currentSession' | 'onSessionChanged'>
   liveWindow: LiveWindow
   clock: Clock

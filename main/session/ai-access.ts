@@ -33,7 +33,7 @@ export interface VynAiAccess {
 
 export type RealtimeOwner = 'background-ai' | 'native-approvals'
 
-export interface ProofServices {
+interface ProofServices {
   auth: Pick<
     AuthService,
     'vynAiProofIsLate' | 'refreshVynAiProof' | 'renewVynAiProofByExchange' | 'persistRefreshedVynAiProof'

@@ -7,7 +7,7 @@ import { type SessionBroker, VYN_RETRY_DELAY } from './broker.ts'
 
 const RETRY_WINDOW_MS = 60_000
 
-export interface RealtimeBindingServices {
+interface RealtimeBindingServices {
   realtime: Pick<RealtimeService, 'connect' | 'disconnect' | 'reconnectEnterpriseVynAi' | 'setAuthExpiryHandler'>
   clock: Clock
   log: Log

@@ -19,10 +19,10 @@ import {
   toRendererSession,
 } from '../sign-in/index.ts'
 
-export type SessionEnd = 'expired' | 'logout'
+type SessionEnd = 'expired' | 'logout'
 export type SessionObserver = (session: DesktopSession | null, reason?: SessionEnd) => void
 
-export interface BrokerServices {
+interface BrokerServices {
   auth: Pick<AuthService, 'restore' | 'kept' | 'refresh' | 'logout' | 'discard' | 'close'>
   api: Pick<ApiClient, 'configure'>
   realtime: Pick<RealtimeService, 'connect' | 'disconnect'>
@@ -33,10 +33,10 @@ export interface BrokerServices {
 }
 
 /** Makes a new session the active one. */
-export type Adopt = (session: DesktopSession) => Promise<RendererSession>
+type Adopt = (session: DesktopSession) => Promise<RendererSession>
 
 /** There is a session, but its server could not say whether it still counts. */
-export class SessionNotReachedError extends Error {
+class SessionNotReachedError extends Error {
   override readonly name = 'SessionNotReachedError'
   constructor() {
     super('You are still signed in, but Orvanta could not reach your business. Check your connection and try again.')

@@ -26,7 +26,7 @@ const BROWSER_CONFIRMATION = 300_000
 
 const providerNames: Record<BrowserProvider, string> = { google: 'Google', apple: 'Apple' }
 
-export interface AccountDeletionServices {
+interface AccountDeletionServices {
   auth: Pick<AuthService, 'beginOAuth'>
   config: ConfigReader
   http: Http

@@ -13,7 +13,7 @@ import {
 import { type DesktopSession, PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
 import type { SessionBroker } from './broker.ts'
 
-export interface BusinessServices {
+interface BusinessServices {
   api: Pick<ApiClient, 'request' | 'vynShifts'>
   dashboardCache: Pick<DashboardCache, 'read' | 'write'>
 }

@@ -17,7 +17,7 @@ import type { SessionBroker } from './broker.ts'
 
 const VYN_QR_TARGET_PROVIDERS: readonly AuthProvider[] = ['vyn']
 
-export interface SignInServices {
+interface SignInServices {
   auth: Pick<
     AuthService,
     | 'login'

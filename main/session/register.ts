@@ -24,7 +24,7 @@ export interface SessionParts {
   business: Pick<BusinessApi, 'request'>
 }
 
-export interface IpcServices {
+interface IpcServices {
   auth: AuthService
   api: ApiClient
   realtime: RealtimeService

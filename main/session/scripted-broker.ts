@@ -18,7 +18,7 @@ export const DAY = 24 * HOUR
 export type Outcome = 'ok' | 'network' | 'refused' | 'rotated' | 'both'
 export type Call = 'signIn' | 'restore' | 'refresh' | 'revoke' | 'proof' | 'exchange'
 
-export class ScriptedAuth {
+class ScriptedAuth {
   file: DesktopSession | null = null
   vynAiProofIsLate = false
   readonly calls: string[] = []

@@ -27,7 +27,7 @@ import { VynClient } from './vyn-client.ts'
 import { VynSessions } from './vyn-sessions.ts'
 import { nestedVynTokens, storedEnterpriseVynTokens, storedVynTokens } from './vyn-tokens.ts'
 
-export interface AuthDependencies {
+interface AuthDependencies {
   store: SecureStore
   config: ConfigReader
   http: Http
@@ -38,7 +38,7 @@ export interface AuthDependencies {
   randomId?: () => string
 }
 
-export type LoginOutcome =
+type LoginOutcome =
   { kind: 'authenticated'; session: DesktopSession } | { kind: 'two_factor'; challenge: TwoFactorChallenge }
 
 /**

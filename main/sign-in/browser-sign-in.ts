@@ -12,7 +12,7 @@ const TIMEOUT = 180_000
 const LINK_PREFIX = 'orvanta://auth/'
 const REDIRECT = `${LINK_PREFIX}callback`
 
-export interface BrowserSignInDependencies {
+interface BrowserSignInDependencies {
   client: VynClient
   keeper: Pick<SessionKeeper, 'exchanging'>
   sessions: Pick<VynSessions, 'signIn'>

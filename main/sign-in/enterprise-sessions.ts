@@ -27,7 +27,7 @@ import {
   type VynTokenSet,
 } from './vyn-tokens.ts'
 
-export interface EnterpriseSessionsDependencies {
+interface EnterpriseSessionsDependencies {
   site: EnterpriseSite
   /** Exchanges and renews the assistant's proof. */
   client: VynClient

@@ -50,7 +50,7 @@ const bindQrResponse = (record: QrRecord, data: Fields): QrServerStatus => {
   return status
 }
 
-export interface QrSignInDependencies {
+interface QrSignInDependencies {
   client: VynClient
   sessions: Pick<VynSessions, 'signIn'>
   clock: Clock

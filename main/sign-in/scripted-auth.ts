@@ -33,7 +33,7 @@ export interface SentRequest {
 }
 
 /** Answers each path by its replies in turn; the last one stays. A path without any is a mistake of the test. */
-export class ScriptedServers {
+class ScriptedServers {
   readonly sent: SentRequest[] = []
   private readonly scripts = new Map<string, Script[]>()
 
@@ -115,7 +115,7 @@ export const siteAccount = {
 
 export const deviceToken = (number: number): string => `ovd_${`${number}`.padStart(64, 'd')}`
 
-export interface AuthBenchOptions {
+interface AuthBenchOptions {
   facts?: Partial<Facts>
   config?: Partial<DesktopConfig>
 }

@@ -5,7 +5,7 @@ import type { Clock, Log, StateFile } from '../core/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import { matching } from './session-rules.ts'
 
-export interface SecureStoreDependencies {
+interface SecureStoreDependencies {
   file: StateFile
   vault: Vault
   clock: Clock
@@ -14,7 +14,7 @@ export interface SecureStoreDependencies {
 }
 
 /** The file or the keyring failed; `cause` tells the log how. */
-export class SessionStoreError extends Error {
+class SessionStoreError extends Error {
   override readonly name = 'SessionStoreError'
   constructor(cause: unknown) {
     super('Orvanta could not update its saved sign-in. Check that this computer has free disk space and try again.', {

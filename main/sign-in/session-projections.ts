@@ -7,7 +7,7 @@ import type { DesktopSession, VynLocation } from '../identity/index.ts'
 import { VynApiError } from './auth-failures.ts'
 import { CURRENT_PERMISSION_PROJECTION_VERSION } from './session-rules.ts'
 
-export type AccountFields = Pick<
+type AccountFields = Pick<
   DesktopSession,
   'user' | 'companies' | 'warehouses' | 'roles' | 'permissions' | 'permissionProjectionVersion' | 'currency' | 'appLogo'
 >

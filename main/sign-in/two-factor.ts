@@ -51,7 +51,7 @@ const publicView = (handle: string, { method, methods, expiresAt }: ChallengeRec
   expiresAt,
 })
 
-export interface TwoFactorDependencies {
+interface TwoFactorDependencies {
   client: VynClient
   sessions: Pick<VynSessions, 'signIn'>
   clock: Clock

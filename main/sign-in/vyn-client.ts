@@ -20,7 +20,7 @@ import { parseVynTokens, proofCredentials, type VynTokenSet } from './vyn-tokens
 const TIMEOUT = 30_000
 const REVOCATION_TIMEOUT = 10_000
 
-export interface VynClientDependencies {
+interface VynClientDependencies {
   config: ConfigReader
   http: Http
   clock: Clock

@@ -10,7 +10,7 @@ import { isSessionExpired } from './session-timing.ts'
 import type { VynClient } from './vyn-client.ts'
 import { proofCredentials, storedVynTokens, type VynTokenSet } from './vyn-tokens.ts'
 
-export interface VynSessionsDependencies {
+interface VynSessionsDependencies {
   client: VynClient
   keeper: SessionKeeper
   clock: Clock

@@ -4,7 +4,7 @@ import { fields } from '../../shared/checks.ts'
 import { errorText, type Log } from '../core/index.ts'
 
 /** pendingVersion waits to be installed, pendingAttempts counts its silent installs, givenUpVersion gets no more. */
-export type UpdateMemoryKey = 'pendingVersion' | 'pendingAttempts' | 'givenUpVersion'
+type UpdateMemoryKey = 'pendingVersion' | 'pendingAttempts' | 'givenUpVersion'
 
 /** What outlives a start. It never fails its callers. */
 export interface UpdateMemory {

@@ -14,7 +14,7 @@ const CHECK_INTERVAL_MS = 6 * 60 * MINUTE
 const FINISH_ON_LAUNCH_WINDOW_MS = 10 * MINUTE
 const FINISH_RETRY_MS = 45_000
 
-export interface UpdateServices {
+interface UpdateServices {
   client: UpdateClient
   facts: Pick<Facts, 'packaged' | 'storeBuild' | 'version' | 'userData'>
   clock: Clock

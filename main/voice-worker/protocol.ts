@@ -12,7 +12,7 @@ export type VoiceCommand =
   | { type: 'tts:cancel'; utteranceId: string }
 
 /** Sound from the microphone, mono; nobody waits for an answer. */
-export interface VoiceAudio {
+interface VoiceAudio {
   id: 0
   type: 'stt:audio'
   sessionId: string

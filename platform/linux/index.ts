@@ -10,7 +10,7 @@ import { type Installation, PackageUpdates } from './updates/index.ts'
 
 export type { Installation } from './updates/index.ts'
 
-export interface LinuxPlatformOptions extends FactsOptions {
+interface LinuxPlatformOptions extends FactsOptions {
   /** What nobody waits for is told here; the application's log fits. */
   log?: (level: 'error' | 'warn' | 'info', message: string, context?: Record<string, unknown>) => void
   /** Scripted parts for end-to-end tests. */

@@ -19,7 +19,7 @@ import type { PageShell } from '../page.ts'
 import { failureText, pack, unpack } from '../wire.ts'
 
 /** What the user and the page do with a window. */
-export interface MemoryPage {
+interface MemoryPage {
   /** The page's end of the messages, as the bridge script gets it. A reload makes a new one. */
   readonly shell: PageShell
   /** What the bridge script gave to the page. */

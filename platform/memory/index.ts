@@ -5,9 +5,7 @@ import { createMemoryBrowser, type MemoryBrowser } from './browser.ts'
 import { createMemorySystem, type MemorySystem } from './system.ts'
 import { type MemoryUpdates, ScriptedUpdates } from './updates.ts'
 
-export type { MemoryBrowser } from './browser.ts'
-
-export interface MemoryPlatformOptions {
+interface MemoryPlatformOptions {
   /** Any of the facts; the others describe a development run on Linux. */
   facts?: Partial<Facts>
   log?: Report

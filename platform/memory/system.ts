@@ -17,7 +17,7 @@ import { readOpenable } from '../openable.ts'
 import { QuitOrder, type Report } from '../quit-order.ts'
 
 /** What the user and the system answer, until a test changes it. */
-export interface MemoryScript {
+interface MemoryScript {
   openFiles: string[] | null
   saveFile: string | null
   print: PrintOutcome
@@ -38,7 +38,7 @@ export interface MemoryScript {
 }
 
 /** What the application has asked of the system, the oldest first. */
-export interface MemoryCalls {
+interface MemoryCalls {
   openFiles: { options: OpenFileOptions; owner?: AppWindow }[]
   saveFile: { options: SaveFileOptions; owner?: AppWindow }[]
   print: { title: string; pdf: Uint8Array; owner?: AppWindow }[]
@@ -57,7 +57,7 @@ export interface MemoryCalls {
 }
 
 /** A notification that stands on the screen, for a test to act on. */
-export interface ShownNotice extends Notice {
+interface ShownNotice extends Notice {
   click(): void
   answer(text: string): void
   press(): void
@@ -103,7 +103,7 @@ export interface MemorySystem
   readonly ended: Promise<void>
 }
 
-export interface MemorySystemOptions {
+interface MemorySystemOptions {
   facts: Facts
   report?: Report
   /** Closes the windows at the end. */

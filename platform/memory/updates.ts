@@ -3,7 +3,7 @@ import type { DownloadProgress, Facts, Release, UpdateClient } from '../index.ts
 import type { Report } from '../quit-order.ts'
 
 /** The releases as the feed tells of them and as the network delivers them, until a test changes them. */
-export interface UpdateScript {
+interface UpdateScript {
   /** None newer than the running version when null. */
   release: Release | null
   needsElevation: boolean

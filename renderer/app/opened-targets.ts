@@ -7,7 +7,7 @@ import type { RendererSession } from '../../shared/session.ts'
 import { chatPath, isChatPath, navigate } from '../shell/index.ts'
 
 /** Asks for a target at once and whenever one is announced. Asking uses it up. */
-export const watchTarget = <Target>(
+const watchTarget = <Target>(
   onAnnounced: (listener: () => void) => () => void,
   take: () => Promise<Target | null>,
   follow: (target: Target) => void,

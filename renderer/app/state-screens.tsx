@@ -61,7 +61,7 @@ export const BridgeUnavailable = () => (
 
 export const MissingMountPoint = () => <CannotStart reason="The application shell is missing its mount point." />
 
-export interface NoReleasedWorkspaceProps {
+interface NoReleasedWorkspaceProps {
   fullName: string
   onLogout: () => void
   nativeApprovals?: boolean

@@ -73,7 +73,7 @@ export interface WorkspaceRequest {
   assistant: Omit<VynAiPageProps, 'initialChatId'>
 }
 
-export type WorkspaceView =
+type WorkspaceView =
   | { kind: 'redirect'; to: string }
   /** Without the frame. */
   | { kind: 'alone'; page: ReactElement }

@@ -21,7 +21,7 @@ export interface ApprovalsView {
   speaking: boolean
 }
 
-export type ApprovalsBridge = Pick<OrvantaBridge, 'approvalInbox' | 'approvalManual' | 'approvalReview'>
+type ApprovalsBridge = Pick<OrvantaBridge, 'approvalInbox' | 'approvalManual' | 'approvalReview'>
 
 const ended: ApprovalReviewPhase[] = ['completed', 'closed', 'manual', 'uncertain']
 

@@ -3,9 +3,9 @@ import type { ApprovalReviewEvent } from '../../shared/approvals.ts'
 import { LIVE_VOICE_SAMPLE_RATE } from '../../shared/voice.ts'
 import { LIVE_VOICE_CHUNK_MS, LiveAudioPlayer, LivePcmEncoder, startAudioCapture, VoicePlayer } from '../audio/index.ts'
 
-export type SpokenReviews = NonNullable<OrvantaBridge['approvalReview']>
+type SpokenReviews = NonNullable<OrvantaBridge['approvalReview']>
 
-export interface SpokenPartOptions {
+interface SpokenPartOptions {
   reviews: Pick<SpokenReviews, 'sendAudio' | 'playbackDrained'>
   /** The review that is shown now. */
   viewId(): string | undefined

@@ -12,7 +12,7 @@ const currentAccount = () => {
   return session && vynAiAccountScope(session)
 }
 
-export interface UnsavedTexts<T> {
+interface UnsavedTexts<T> {
   keep: (id: number | null, text: T) => void
   of: (id: number | null) => T | undefined
   /** Whoever takes it answers for it from then on. */

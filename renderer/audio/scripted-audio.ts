@@ -1,6 +1,6 @@
 // A browser's sound without a sound: the test moves its time and ends what plays.
 
-export class ScriptedSource {
+class ScriptedSource {
   buffer: { duration: number; length: number } | null = null
   onended: (() => void) | null = null
   startedAt: number | null = null

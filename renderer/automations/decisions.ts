@@ -3,7 +3,7 @@
 import type { VynAiCustomization } from '../../shared/assistant/index.ts'
 import { dateTimeMs } from '../../shared/plain-checks.ts'
 
-export const decisionKinds = ['reissue', 'reject', 'approve', 'deploy', 'rollback'] as const
+const decisionKinds = ['reissue', 'reject', 'approve', 'deploy', 'rollback'] as const
 export type DecisionKind = (typeof decisionKinds)[number]
 
 /** Taken when the user begins to decide. Whatever changes afterwards must be reviewed first. */

@@ -27,7 +27,7 @@ export type AutomationService = Pick<
   | 'deployCustomization'
   | 'rollbackCustomization'
 >
-export type AutomationEvents = Pick<OrvantaBridge['realtime'], 'onVynAiControlPlaneEvent'>
+type AutomationEvents = Pick<OrvantaBridge['realtime'], 'onVynAiControlPlaneEvent'>
 
 const LIMIT = 50
 /** Events come in bursts. */

@@ -79,7 +79,7 @@ const loadDashboard = async (filters: DashboardFilters): Promise<DashboardResult
   }
 }
 
-export interface DashboardView {
+interface DashboardView {
   result?: DashboardResult
   /** Stands in place of the figures. */
   error: Error | null

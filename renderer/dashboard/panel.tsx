@@ -4,7 +4,7 @@ import { classes, EmptyState } from '../kit/index.ts'
 import { Link } from '../shell/index.ts'
 import styles from './panel.module.css'
 
-export interface PanelLink {
+interface PanelLink {
   to: string
   label: string
 }

@@ -4,7 +4,7 @@ import type { DashboardFilters, DashboardSnapshot, MoneyPoint, ProfitPoint } fro
 import { dashboardPulseAxesMatch } from '../../shared/dashboard-arithmetic.ts'
 import { isCanonicalDashboardPulse } from './periods.ts'
 
-export interface PulseHistory {
+interface PulseHistory {
   cashflow: boolean
   profit: boolean
   revenue: boolean

@@ -5,7 +5,7 @@ import styles from './pulse.module.css'
 import { Sparkline, type SparklineTone } from './sparkline.tsx'
 import { TrendChip } from './trend-chip.tsx'
 
-export interface PulseTileProps {
+interface PulseTileProps {
   label: string
   icon: LucideIcon
   /** Formatted already. */

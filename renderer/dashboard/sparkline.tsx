@@ -12,7 +12,7 @@ const colours: Record<SparklineTone, string> = {
   neutral: 'var(--chart-neutral)',
 }
 
-export interface SparklineProps {
+interface SparklineProps {
   series: readonly number[]
   tone?: SparklineTone
   /** The accessible name. */

@@ -9,7 +9,7 @@ const modifiedFormat = new Intl.DateTimeFormat(undefined, {
   minute: '2-digit',
 })
 
-export const countLabel = (count: number): string => `${count} ${count === 1 ? 'file' : 'files'}`
+const countLabel = (count: number): string => `${count} ${count === 1 ? 'file' : 'files'}`
 
 /** A Vyn POS folder tells how many documents are in it; a workspace's folder has no size. */
 export const sizeLabel = ({ isFolder, fileSize: size }: WorkspaceFileItem, vyn: boolean): string => {

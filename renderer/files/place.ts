@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { WorkspaceFileItem } from '../../shared/workspace-files.ts'
 
-export type Question = { ask: 'new folder' } | { ask: 'rename' | 'delete'; item: WorkspaceFileItem }
+type Question = { ask: 'new folder' } | { ask: 'rename' | 'delete'; item: WorkspaceFileItem }
 
 interface Held {
   account: string

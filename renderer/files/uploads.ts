@@ -20,7 +20,7 @@ interface Run {
   readonly leftOut: SkippedFile[]
 }
 
-export interface FilesNotice {
+interface FilesNotice {
   text: string
   tone: 'danger' | 'warning'
 }

@@ -1,4 +1,4 @@
-export type CsvCell = string | number | null | undefined
+type CsvCell = string | number | null | undefined
 
 const UTF8_BOM = '\uFEFF'
 /** What a spreadsheet would run as a formula. */

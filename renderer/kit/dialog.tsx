@@ -225,32 +225,3 @@ export const WindowLayer = ({
     </Base.Root>
   )
 }
-
-/** A record beside its list: the title stays, the body scrolls, the list remains in view. */
-export const Drawer = ({
-  open,
-  title,
-  onClose,
-  initialFocus,
-  head,
-  children,
-}: Layer & { head?: ReactNode; children: ReactNode }) => {
-  const { popup, wayOut, onOpenChange } = useLayer({ open, onClose })
-  return (
-    <Base.Root open={open} onOpenChange={onOpenChange}>
-      <Base.Portal>
-        <Base.Backdrop className={classes(styles.backdrop, styles.behindDrawer)} />
-        <Base.Popup {...popup} className={styles.drawer} initialFocus={initialFocus}>
-          <header className={styles.drawerHead}>
-            <Base.Title className={styles.title} render={<div />}>
-              {title}
-            </Base.Title>
-            <IconButton ref={wayOut} label="Close" icon={X} onClick={onClose} />
-            {head && <div className={styles.belowTitle}>{head}</div>}
-          </header>
-          <div className={styles.drawerBody}>{children}</div>
-        </Base.Popup>
-      </Base.Portal>
-    </Base.Root>
-  )
-}

@@ -108,7 +108,7 @@ export const TextArea = ({
   </Field>
 )
 
-export interface Choice<T extends string> {
+interface Choice<T extends string> {
   value: T
   label: string
   /** Says what is chosen, but can't be. */

@@ -2,7 +2,7 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
-import { ConfirmDialog, Dialog, Drawer } from './dialog.tsx'
+import { ConfirmDialog, Dialog } from './dialog.tsx'
 
 afterEach(cleanup)
 
@@ -15,11 +15,11 @@ const Layers = () => {
       <Dialog open={search} title="Search" onClose={() => setSearch(false)}>
         <input aria-label="Words" />
       </Dialog>
-      <Drawer open={record} title="Record" onClose={() => setRecord(false)}>
+      <Dialog open={record} title="Record" onClose={() => setRecord(false)}>
         <button type="button" onClick={() => setSearch(true)}>
           Find
         </button>
-      </Drawer>
+      </Dialog>
     </>
   )
 }

@@ -91,7 +91,7 @@ export const RowsMenu = ({
   </Base.Root>
 )
 
-export interface MenuItemProps {
+interface MenuItemProps {
   icon?: LucideIcon
   danger?: boolean
   /** Whether this one of several is in force; absent for a plain action. */

@@ -24,7 +24,7 @@ const SPARE_ROWS = 4
 /** What the list's edge and padding add to its rows. */
 const LIST_EDGE = 9
 
-export interface PickRow {
+interface PickRow {
   mark: ReactNode
   title: string
   detail?: string

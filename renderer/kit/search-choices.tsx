@@ -5,7 +5,7 @@ import { tellCutText } from './cut-text.ts'
 import { TextField } from './field.tsx'
 import styles from './search-choices.module.css'
 
-export interface SearchChoice {
+interface SearchChoice {
   mark?: ReactNode
   title: string
   detail?: string

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { classes } from './classes.ts'
 import styles from './tabs.module.css'
 
-export interface TabChoice<T extends string> {
+interface TabChoice<T extends string> {
   value: T
   label: ReactNode
   disabled?: boolean

@@ -2,7 +2,7 @@ import { Bar, BarChart, CartesianGrid, ResponsiveContainer, Tooltip, XAxis, YAxi
 import { Money } from '../kit/index.ts'
 import styles from './performance.module.css'
 
-export interface MonthValue {
+interface MonthValue {
   month: string
   /** As exact as it came; the bar's height is only near it. */
   text: string

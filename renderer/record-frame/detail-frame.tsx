@@ -53,7 +53,7 @@ const useDrawerKeys = (panel: RefObject<HTMLElement | null>, isDrawer: boolean, 
   }, [panel, isDrawer])
 }
 
-export interface DetailFrameProps {
+interface DetailFrameProps {
   /** What kind of record it is. */
   kind: string
   /** How the panel is called for those who can't see it. */

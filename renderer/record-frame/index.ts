@@ -25,7 +25,7 @@
 // What a record is written on outlives a renewal of the session by `useKeptAnswer`.
 
 export { type CsvFile, ExportButton, useCsvExport } from './csv-export.tsx'
-export { DetailFrame, type DetailFrameProps } from './detail-frame.tsx'
+export { DetailFrame } from './detail-frame.tsx'
 export { useKeptAnswer } from './kept-answer.ts'
 export { NameCell, StackedCell } from './list-cells.tsx'
 export { OptionsSheet, type SheetOption } from './options-sheet.tsx'
@@ -42,16 +42,11 @@ export { LineItems, RecordFields } from './record-facts.tsx'
 export {
   ListSearch,
   type ListTexts,
-  type RecordColumn,
   RecordListFrame,
-  type RecordListFrameProps,
   type RecordTable,
 } from './record-list-frame.tsx'
-export { RecordRows, type RowPlace } from './record-rows.tsx'
+export { RecordRows } from './record-rows.tsx'
 export {
-  type Listed,
-  type Records,
-  type RecordsRequest,
   useEndlessRecords,
   useNumberedRecords,
 } from './records-query.ts'

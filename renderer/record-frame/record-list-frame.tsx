@@ -25,7 +25,7 @@ import styles from './record-list-frame.module.css'
 import { RecordRows, type RowPlace } from './record-rows.tsx'
 import type { Listed, Records } from './records-query.ts'
 
-export interface RecordColumn<Row> {
+interface RecordColumn<Row> {
   title: ReactNode
   /** The track of the grid that the column takes. */
   width: string
@@ -58,7 +58,7 @@ export interface ListTexts {
   allLoaded?: string
 }
 
-export interface RecordListFrameProps<Row extends Listed> {
+interface RecordListFrameProps<Row extends Listed> {
   title: string
   description?: ReactNode
   /** At the right of the title: the search, then the main action. */

@@ -13,7 +13,7 @@ export interface Listed {
   id: string
 }
 
-export interface RecordsRequest {
+interface RecordsRequest {
   /** Names what is selected, without the page. It begins as the table of cache scopes says. */
   queryKey: readonly unknown[]
   endpoint?: GetEndpoint

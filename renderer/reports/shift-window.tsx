@@ -25,7 +25,7 @@ const shiftLabel = (shift: ReportShift, usual: string | null) => {
   return `${shift.name} (${from}–${to}${shift.spansMidnight ? ' +1' : ''})${shift.id === usual ? ' (default)' : ''}`
 }
 
-export interface ReportScope {
+interface ReportScope {
   params: ReportParams
   /** What an export's name says of the business and the window. */
   slug: string

@@ -21,7 +21,7 @@ import styles from './invoice-list.module.css'
 import { issuedOn } from './issued-on.ts'
 import { type InvoiceView, useInvoices } from './sales-queries.ts'
 
-export interface InvoiceListProps extends InvoiceKind {
+interface InvoiceListProps extends InvoiceKind {
   title: string
   partyTitle: string
   viewsLabel: string

@@ -6,7 +6,7 @@ import { messageOf } from '../kit/index.ts'
 import { twoFactorLabels } from './target-mask.ts'
 
 export type SignInBridge = Pick<OrvantaBridge, 'config' | 'session' | 'qr'>
-export type SignInMode = 'vyn' | 'erpnext' | 'qr'
+type SignInMode = 'vyn' | 'erpnext' | 'qr'
 
 export interface SignInState {
   mode: SignInMode

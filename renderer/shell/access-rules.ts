@@ -31,7 +31,7 @@ export const releaseContactAccess = (permissions: Permissions): ContactAccess =>
     ? contactAccess(permissions)
     : { directory: false, customers: false, suppliers: false }
 
-export interface InventoryAccess {
+interface InventoryAccess {
   directory: boolean
   /** The stock history of a product. */
   history: boolean

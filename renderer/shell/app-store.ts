@@ -27,7 +27,7 @@ export interface AppStoreState {
   }
 }
 
-export interface AppStore extends AppStoreState {
+interface AppStore extends AppStoreState {
   setBooting: (booting: boolean) => void
   /** Keeps of the filters what the new session still permits. */
   setSession: (session: RendererSession | null) => void

@@ -18,7 +18,8 @@ import type { Backend, RendererSession } from '../../shared/session.ts'
 import { isVynShiftId } from './vyn-shift-labels.ts'
 
 export { BACKEND_PRESETS }
-export type DatePreset = (typeof BACKEND_PRESETS)[number]
+
+type DatePreset = (typeof BACKEND_PRESETS)[number]
 
 /** The filters that every page shares. A date is "yyyy-MM-dd", or empty while its field is. */
 export interface WorkspaceFilters {
@@ -35,7 +36,7 @@ export interface WorkspaceFilters {
   shift?: number
 }
 
-export type DateWindow = Pick<WorkspaceFilters, 'preset' | 'from' | 'to'>
+type DateWindow = Pick<WorkspaceFilters, 'preset' | 'from' | 'to'>
 
 /** What the user can pick; "custom" comes from editing a date. */
 export const datePresets: readonly { value: DatePreset; label: string }[] = [

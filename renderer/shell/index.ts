@@ -7,7 +7,7 @@
 // - Ids enter paths through `pathSegment`. Whether a record's path opens for the account, `isReleaseRoute` tells.
 
 export * from './access-rules.ts'
-export { type AppStore, type AppStoreState, useAppStore, type WorkspaceCapabilities } from './app-store.ts'
+export { type AppStoreState, useAppStore, type WorkspaceCapabilities } from './app-store.ts'
 export * from './assistant-account.ts'
 export * from './assistant-references.ts'
 export * from './business-locations.ts'

@@ -59,7 +59,7 @@ export const desktopApiEndpoints = [
   'files_create_folder',
 ] as const
 
-export type DesktopApiEndpoint = (typeof desktopApiEndpoints)[number]
+type DesktopApiEndpoint = (typeof desktopApiEndpoints)[number]
 
 export const hasDesktopApiEndpoint = (name: string): boolean => desktopApiEndpoints.some(known => known === name)
 export const hasEveryEndpoint = (...names: string[]): boolean => names.every(hasDesktopApiEndpoint)

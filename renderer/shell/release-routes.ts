@@ -60,7 +60,7 @@ const parts = (feature: BuildCapability, pattern: RegExp, path: string) =>
 
 const contactKind = (text: string | undefined) => contactKinds.find(kind => kind === text)
 
-export interface ContactDetailRoute {
+interface ContactDetailRoute {
   kind: ContactKind
   encodedId: string
   fullPage?: true
@@ -73,7 +73,7 @@ export const matchReleaseContactDetailRoute = (path: string): ContactDetailRoute
   return { kind, encodedId: found.id, ...(found.full && { fullPage: true }) }
 }
 
-export type EditorRoute = { mode: 'create' } | { mode: 'edit'; encodedId: string }
+type EditorRoute = { mode: 'create' } | { mode: 'edit'; encodedId: string }
 
 const editRoute = (
   feature: BuildCapability,
@@ -85,7 +85,7 @@ const editRoute = (
   return id && !isReservedRouteId(id, reserved) ? { mode: 'edit', encodedId: id } : null
 }
 
-export type ContactComposerRoute = { kind: ContactKind } & EditorRoute
+type ContactComposerRoute = { kind: ContactKind } & EditorRoute
 
 export const matchReleaseContactComposerRoute = (path: string): ContactComposerRoute | null => {
   const kind = contactKind(path.split('/')[2])
@@ -105,8 +105,7 @@ export const matchReleaseExpenseComposerRoute = (path: string): EditorRoute | nu
   return editRoute('expensesDrafts', /^\/expenses\/(?<id>[^/]+)\/edit$/, path, expenseReservedDetailIds)
 }
 
-export type SalesInvoiceComposerRoute =
-  { mode: 'create'; encodedCustomerId?: string } | { mode: 'edit'; encodedId: string }
+type SalesInvoiceComposerRoute = { mode: 'create'; encodedCustomerId?: string } | { mode: 'edit'; encodedId: string }
 
 export const matchReleaseSalesInvoiceComposerRoute = (path: string): SalesInvoiceComposerRoute | null => {
   if (path === '/sales/new') return releaseCapabilities.salesInvoiceCreate ? { mode: 'create' } : null
@@ -123,7 +122,7 @@ export const matchReleaseProjectTaskBoardRoute = (path: string): { encodedId: st
 }
 
 /** Contacts have a route of their own. */
-export type RecordDomain = Exclude<DetailDomain, 'contacts'>
+type RecordDomain = Exclude<DetailDomain, 'contacts'>
 
 /** Over which list a record opens. */
 export const recordLists: Readonly<Record<RecordDomain, string>> = {
@@ -136,7 +135,7 @@ export const recordLists: Readonly<Record<RecordDomain, string>> = {
   settings: '/settings',
 }
 
-export interface DetailRoute {
+interface DetailRoute {
   domain: RecordDomain
   encodedId: string
   fullPage: boolean

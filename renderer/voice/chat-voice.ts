@@ -17,7 +17,7 @@ export interface ChatVoiceState {
   loadingNote: number | null
 }
 
-export interface ChatVoiceOptions {
+interface ChatVoiceOptions {
   /** Null when the page was opened without a way to the main process. */
   voice: OrvantaBridge['voice'] | null
   onError: (message: string) => void

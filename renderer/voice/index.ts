@@ -1,5 +1,5 @@
 // Voices on this computer: replies read aloud, the notes of a chat, and their settings.
-export { type ChatVoice, type ChatVoiceState, createChatVoice } from './chat-voice.ts'
+export type { ChatVoice } from './chat-voice.ts'
 export type { LiveConversation } from './live/live-conversation.ts'
 export { VynAiLiveListening } from './live/panel/live-listening.tsx'
 export { LiveVoiceChoices } from './live/panel/live-voice-choices.tsx'

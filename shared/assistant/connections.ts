@@ -12,10 +12,10 @@ import {
 } from './limits.ts'
 import { isVynAiHostname, normalizeVynAiMailPort, normalizeVynAiMailSecurity } from './mail-servers.ts'
 
-export const vynAiConnectionStatuses = ['active', 'revoked', 'needs_reauth'] as const
+const vynAiConnectionStatuses = ['active', 'revoked', 'needs_reauth'] as const
 
 /** How a mail server refuses an account. */
-export const vynAiConnectionFailureCodes = [
+const vynAiConnectionFailureCodes = [
   'IMAP_AUTH_FAILED',
   'SMTP_AUTH_FAILED',
   'IMAP_CONNECT_FAILED',

@@ -11,7 +11,7 @@ import {
   type VynAiMailSecurity,
 } from './mail-servers.ts'
 
-export interface VynAiMailServerInput {
+interface VynAiMailServerInput {
   host: string
   port: number
   security: VynAiMailSecurity

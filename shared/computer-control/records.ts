@@ -27,7 +27,7 @@ export interface ComputerControlPolicy {
   grants: ComputerControlGrant[]
 }
 
-export type AuditOutcome = 'requested' | 'consented' | 'executed' | 'failed' | 'denied' | 'stopped' | 'policy'
+type AuditOutcome = 'requested' | 'consented' | 'executed' | 'failed' | 'denied' | 'stopped' | 'policy'
 
 export interface AuditEntry {
   at: string

@@ -52,7 +52,7 @@ export const numberFor = ({ recipient }: Rule, book: Book, sale: Sale): string =
 const SIGNS = { eq: '==', gte: '>=', exists: 'exists' }
 
 /** As a reviewer reads it, a condition on each line. */
-export const linesOf = ({ conditions, recipient, message }: Rule): string[] => [
+const linesOf = ({ conditions, recipient, message }: Rule): string[] => [
   'conditions:',
   ...conditions.map(({ path, operator, value }) => `  ${path} ${SIGNS[operator]} ${JSON.stringify(value)}`),
   `recipient: ${recipient.kind === 'literal' ? recipient.value : recipient.path}`,

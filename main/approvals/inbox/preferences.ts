@@ -10,7 +10,7 @@ export const approvalPreferenceScope = (session: DesktopSession | null, now: num
   return sha256(JSON.stringify([session.siteUrl, session.user.id, session.deviceId]))
 }
 
-export interface ApprovalPreferences extends ApprovalAlertSettings {
+interface ApprovalPreferences extends ApprovalAlertSettings {
   scope: string
 }
 

@@ -143,7 +143,7 @@ export const approvalCapabilities = (value: unknown): ApprovalCapabilities => {
   return { ...read, ...readApproval(z.object({ push }), value) }
 }
 
-export const MAX_INBOX_CURSOR = 10_000
+const MAX_INBOX_CURSOR = 10_000
 export const isInboxCursor = (value: string): boolean => /^\d{1,5}$/.test(value) && Number(value) <= MAX_INBOX_CURSOR
 
 const inboxPage = z.object({

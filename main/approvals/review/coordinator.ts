@@ -53,7 +53,7 @@ export interface ReviewOptions {
   clock: Clock
 }
 
-export interface ReviewStart {
+interface ReviewStart {
   mode: ReviewMode
   /** Only to settle an earlier decision: the screens don't learn which request it was until its receipt says so. */
   recoveryOnly?: boolean

@@ -5,7 +5,7 @@ import type { Clock } from '../../core/index.ts'
 import type { ApprovalVoiceControl, ApprovalVoiceEvent, ApprovalVoiceRelay } from '../../voice/index.ts'
 
 export type SpokenStage = 'summary' | 'readback' | 'receipt'
-export type ListeningStage = 'decision' | 'confirmation'
+type ListeningStage = 'decision' | 'confirmation'
 
 /** One text that the service speaks. */
 interface SpokenSegment {
@@ -40,7 +40,7 @@ export type Exchanged =
   | { kind: 'heard'; stage: ListeningStage; text: string }
   | null
 
-export type ExchangeTransport = Pick<ApprovalVoiceRelay, 'send' | 'sendAudio'>
+type ExchangeTransport = Pick<ApprovalVoiceRelay, 'send' | 'sendAudio'>
 
 const normalizedSpokenText = (text: string): string => text.replace(/\s+/g, ' ').trim()
 

@@ -4,11 +4,11 @@ import type { VoiceIntent } from '../../../shared/approvals.ts'
 import type { ApprovalAction } from '../records/records.ts'
 import { isWithin, unsupportedApprovalText } from '../records/texts.ts'
 
-export const MAX_TRANSCRIPT_CHARACTERS = 2_200
+const MAX_TRANSCRIPT_CHARACTERS = 2_200
 const MAX_REASON_CHARACTERS = 2_000
 const MAX_CONFIRMATION_UNITS = 100
 
-export type SpokenDecision =
+type SpokenDecision =
   | { kind: 'cancel' }
   | { kind: 'manual'; message: string }
   | { kind: 'decision'; action: ApprovalAction; reason: string }

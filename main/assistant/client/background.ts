@@ -16,7 +16,7 @@ const PAGE = 50
 const MAX_CURSOR = 4_000
 
 /** The switches to change; the others stay as they are. */
-export type BackgroundFlags = Partial<Pick<BackgroundPolicy, 'background_enabled' | 'background_paused'>>
+type BackgroundFlags = Partial<Pick<BackgroundPolicy, 'background_enabled' | 'background_paused'>>
 
 const isCursor = (value: unknown): value is string => typeof value === 'string' && value.length <= MAX_CURSOR
 

@@ -11,7 +11,7 @@ export interface AssistantServices {
   vynApiUrl: () => string
 }
 
-export interface AssistantCall {
+interface AssistantCall {
   /** The body of a request with a JSON answer; a form is sent as it is. */
   body?: object
   /** 30 seconds when absent. */

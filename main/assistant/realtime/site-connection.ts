@@ -8,7 +8,7 @@ const RETRY_BASE_MS = 1_000
 const RETRY_MAX_MS = 30_000
 const RETRY_SLOW_MS = 5 * 60_000
 
-export interface SiteListener extends ConnectionListener {
+interface SiteListener extends ConnectionListener {
   /** The workspace's approvals may have changed. What the site says of it comes unchecked, and nothing on connecting. */
   approvalWake(payload?: unknown): void
 }

@@ -33,7 +33,7 @@ type ProxiedSocket = new (
   options: { proxy: { origin?: string } },
 ) => ReturnType<typeof PusherClient.Runtime.createWebSocket>
 
-export interface VynConnectionListener extends ConnectionListener {
+interface VynConnectionListener extends ConnectionListener {
   /** The service refused the credentials, and this connection has ended. Told once. */
   refused(reason: string): void
   /** A step of a chat or another change of the assistant's, unchecked. */
@@ -46,7 +46,7 @@ export interface VynConnectionListener extends ConnectionListener {
   missed(): void
 }
 
-export interface VynConnectionOptions {
+interface VynConnectionOptions {
   /** Scheme, host and port of the service. */
   origin: string
   proof: VynProof
@@ -56,7 +56,7 @@ export interface VynConnectionOptions {
   reconnect: boolean
 }
 
-export interface VynConnectionServices {
+interface VynConnectionServices {
   http: Http
   clock: Clock
   log: Log

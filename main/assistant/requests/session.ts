@@ -7,7 +7,7 @@ import type { RealtimeService } from '../realtime-service.ts'
 import type { VynAiService } from '../vyn-ai-service.ts'
 
 /** What the requests need of the owner of the signed-in session. */
-export interface AssistantSession {
+interface AssistantSession {
   broker: {
     readonly active: DesktopSession | null
     /** Moves with each sign-in, sign-out and expiry, but not when the session is renewed. */

@@ -19,7 +19,7 @@ import {
 const SOON_MS = 250
 const IDLE_MS = 60_000
 
-export interface CompletionNotificationsOptions {
+interface CompletionNotificationsOptions {
   store: DocumentNotificationStore
   currentSession(): DesktopSession | null
   withSession: VynAiAccess['withVynAiSession']

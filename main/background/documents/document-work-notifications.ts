@@ -24,7 +24,7 @@ import {
 } from './document-toast.ts'
 import { DocumentNotificationStore } from './notification-data.ts'
 
-export interface DocumentWorkOptions {
+interface DocumentWorkOptions {
   access: VynAiAccess
   realtime: Pick<RealtimeService, 'onVynAiEvent'>
   getWindow: LiveWindow

@@ -35,7 +35,7 @@ type Remote = Pick<
   'automationSettings' | 'saveAutomationSettings' | 'pendingClarifications' | 'clarification' | 'answerClarification'
 >
 
-export interface BackgroundAiServiceOptions {
+interface BackgroundAiServiceOptions {
   store: BackgroundAiStore
   remote: Remote
   currentSession(): DesktopSession | null

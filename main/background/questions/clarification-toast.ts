@@ -9,7 +9,7 @@ import { fields } from '../../../shared/plain-checks.ts'
 import { escapeXml } from '../toast-text.ts'
 import { isNoticeTag } from './background-ai-data.ts'
 
-export interface ClarificationActivation {
+interface ClarificationActivation {
   tag: string
   /** What was typed into the notification, as it came. */
   answer?: string

@@ -7,7 +7,7 @@ const KEYS =
 const LEADING_OUT = /^(F\d+|Tab|Space)$/
 const LEADING_OUT_OF_MAC = /^(Q|H|M|[0-9])$/
 
-export interface KeyPress {
+interface KeyPress {
   key: string
   /** Control, and Command on macOS. */
   primary: boolean

@@ -24,7 +24,7 @@ export const parseBannerNavigation = (link: string): BannerNavigation | null => 
   }
 }
 
-export interface BannerOptions {
+interface BannerOptions {
   strip(options: StripOptions): Strip
   onStop(): void
   onConsent(id: string, decision: ConsentDecision): void

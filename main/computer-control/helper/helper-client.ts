@@ -17,7 +17,7 @@ export interface HelperProcess {
   kill(): unknown
 }
 
-export interface HelperClientOptions {
+interface HelperClientOptions {
   spawn(): HelperProcess
   context(): HelperContext
   clock: Pick<Clock, 'after'>

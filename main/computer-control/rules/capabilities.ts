@@ -7,7 +7,7 @@ import {
   type ComputerControlTool,
 } from '../../../shared/computer-control/index.ts'
 
-export interface Abilities {
+interface Abilities {
   platform: ComputerControlPlatform
   mode: ComputerControlMode
   /** Clicks, typing and keys work on this computer. */

@@ -1,6 +1,6 @@
 import { truncate } from './truncate.ts'
 
-export type CheckedUrl = { ok: true; url: string } | { ok: false; reason: string }
+type CheckedUrl = { ok: true; url: string } | { ok: false; reason: string }
 
 const MAX_URL = 2_048
 

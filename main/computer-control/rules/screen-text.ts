@@ -46,7 +46,7 @@ const removeMarkers = (text: string): string => {
   return cleaned
 }
 
-export interface CleanText {
+interface CleanText {
   text: string
   flags: string[]
 }

@@ -32,7 +32,7 @@ import { Denied, endingOf, Stopped } from './endings.ts'
 import type { Audit } from './journal.ts'
 import type { ProbeCache } from './probe-cache.ts'
 
-export interface ActionRunnerOptions {
+interface ActionRunnerOptions {
   policy: PolicyStore
   audit: Audit
   banner: Pick<BannerWindow, 'showBanner' | 'hide' | 'visible'>
@@ -55,7 +55,7 @@ export const ownerOf = (session: DesktopSession | null): string =>
   JSON.stringify([session?.backend, session?.siteUrl, session?.user.id, session?.vyn?.business_id])
 
 /** An action whose arguments were read. */
-export interface Work {
+interface Work {
   claimed: ClaimedAction
   given: ComputerControlArguments
   /** Whether it may be done as things are now; answers the entry of its program on the person's list. */

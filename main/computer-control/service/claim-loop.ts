@@ -11,7 +11,7 @@ export interface ClaimedAction {
   readonly stop: AbortController
 }
 
-export interface ClaimLoopOptions {
+interface ClaimLoopOptions {
   /** Null when nobody is there to claim for. */
   claim(): Promise<{ owner: string; actions: VynAiClaimedDesktopAction[] } | null>
   /** Never rejects. */

@@ -4,7 +4,7 @@ import type { ConsentDecision, ConsentRequest } from '../../../shared/computer-c
 import { ComputerControlFailure } from '../../../shared/computer-control/index.ts'
 import type { Clock } from '../../core/index.ts'
 
-export type ConsentAnswer = ConsentDecision | 'stopped' | 'timeout'
+type ConsentAnswer = ConsentDecision | 'stopped' | 'timeout'
 
 interface OpenConsent {
   request: ConsentRequest

@@ -1,7 +1,7 @@
 import type { Stop } from '../../../platform/index.ts'
 import { type Clock, errorText, type Log } from '../../core/index.ts'
 
-export interface DeviceRegistrationOptions {
+interface DeviceRegistrationOptions {
   heartbeatMs: number
   clock: Pick<Clock, 'after'>
   log: Log

@@ -21,7 +21,7 @@ export class Stopped extends Denied {
   }
 }
 
-export interface Ending {
+interface Ending {
   status: 'failed' | 'denied'
   code: string
   message: string

@@ -4,7 +4,7 @@ import type { AuditLog } from '../policy/audit-log.ts'
 import { truncate } from '../rules/truncate.ts'
 
 /** What is told of one event; the rest is null or left out. */
-export type AuditFacts = Pick<AuditEntry, 'outcome' | 'summary'> & { [Key in keyof AuditEntry]?: AuditEntry[Key] }
+type AuditFacts = Pick<AuditEntry, 'outcome' | 'summary'> & { [Key in keyof AuditEntry]?: AuditEntry[Key] }
 export type Audit = (facts: AuditFacts) => void
 
 export const createAudit =

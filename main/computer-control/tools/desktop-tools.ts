@@ -54,7 +54,7 @@ const plural = (count: number, word: string): string => `${count} ${word}${count
 const cleanLine = (text: string, maximum: number): string =>
   sanitizeScreenText(text.replace(/\s+/g, ' '), maximum).text.replaceAll('\n', ' ')
 
-export interface ToolServices {
+interface ToolServices {
   helper: Pick<HelperProcessClient, 'run'>
   hooks: ComputerControlHooks
   folder: HandoffFolder
@@ -66,7 +66,7 @@ export interface ToolServices {
 }
 
 /** One action on its way. What may be done was settled before; what is done here ends with the signal. */
-export interface ToolRun {
+interface ToolRun {
   action: Pick<VynAiClaimedDesktopAction, 'claim_token'>
   allowedApp: AllowedApp | null
   signal: AbortSignal

@@ -12,7 +12,7 @@ import { type DocumentPdfReceipt, sameDocumentPdf, startsAsPdf, verifyDocumentPd
 export const PDF_NOT_ALLOWED = 'You do not have permission to print this document'
 
 /** The client as the documents see it, always speaking for the signed-in session. */
-export interface PdfSource {
+interface PdfSource {
   /** Fails when nobody is signed in. */
   session(): DesktopSession
   assertSession(expected: DesktopSession): void

@@ -5,7 +5,7 @@ import type { DocumentPdfReceipt } from './receipt.ts'
 const MOST_PREVIEWS = 32
 const MOST_BYTES = 64 * 1024 * 1024
 
-export type PdfDetails = Omit<DocumentPdfReceipt, 'content'>
+type PdfDetails = Omit<DocumentPdfReceipt, 'content'>
 
 /** A PDF that the server keeps has no bytes here: it is fetched again whenever it is used. */
 interface Preview {

@@ -5,7 +5,7 @@ import { assertRendererWorkspace, hasPermission } from '../policy/access.ts'
 import { selectProductMedia } from './product-media.ts'
 import { saveExport } from './save-export.ts'
 
-export interface ChosenFileServices {
+interface ChosenFileServices {
   currentSession(): DesktopSession | null
   dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>
   liveWindow: LiveWindow

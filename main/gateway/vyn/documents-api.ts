@@ -1,12 +1,12 @@
 import type { WorkspaceFileItem } from '../../../shared/workspace-files.ts'
 import type { DownloadedFile } from '../downloaded-file.ts'
 
-export interface VynDocumentFolder {
+interface VynDocumentFolder {
   path: string
   count: number
 }
 
-export interface VynDocumentUpload {
+interface VynDocumentUpload {
   name: string
   mimeType: string
   content: Uint8Array<ArrayBuffer>

@@ -9,7 +9,7 @@ import { posSession } from '../../identity/scripted-sessions.ts'
 import { VynApiAdapter } from './adapter.ts'
 import type { VynSession } from './transport.ts'
 
-export interface PosRequest {
+interface PosRequest {
   method: HttpRequest['method']
   /** Below the API's address, without the query. */
   path: string

@@ -35,7 +35,7 @@ const LONGEST_ROUND_TRIP_MS = 60_000
 const states: readonly unknown[] = ['listening', 'thinking', 'checking', 'speaking'] satisfies LiveVoiceState[]
 const isState = (value: unknown): value is LiveVoiceState => states.includes(value)
 
-export interface LiveVoiceRelayOptions {
+interface LiveVoiceRelayOptions {
   /** Names the signed-in account: another one ends the conversation. */
   identity(): string | null
   /** Of the assistant service. */

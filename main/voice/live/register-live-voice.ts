@@ -18,7 +18,7 @@ import type { VoiceShortcutRuntime } from '../shortcut/voice-shortcut-runtime.ts
 import { WindowWatch } from '../window-watch.ts'
 import { LiveVoiceRelay } from './live-voice-relay.ts'
 
-export interface LiveVoiceIpcOptions extends Pick<VoiceShortcutRuntime, 'assertAudioAllowed' | 'consumeShortcut'> {
+interface LiveVoiceIpcOptions extends Pick<VoiceShortcutRuntime, 'assertAudioAllowed' | 'consumeShortcut'> {
   access: Pick<VynAiAccess, 'vynAi' | 'withVynAiSession' | 'currentSession' | 'onSessionChanged'>
   getWindow: LiveWindow
   audio: AudioSessionArbiter

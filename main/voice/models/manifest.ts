@@ -24,10 +24,10 @@ interface EntryBase {
   default?: true
 }
 
-export type RecognizerFiles = Record<'encoder' | 'decoder' | 'joiner' | 'tokens', string>
-export type VoiceFiles = Record<'model' | 'tokens' | 'dataDir', string>
-export type RecognitionModel = EntryBase & { kind: 'stt'; files: RecognizerFiles }
-export type VoiceModel = EntryBase & { kind: 'tts'; files: VoiceFiles }
+type RecognizerFiles = Record<'encoder' | 'decoder' | 'joiner' | 'tokens', string>
+type VoiceFiles = Record<'model' | 'tokens' | 'dataDir', string>
+type RecognitionModel = EntryBase & { kind: 'stt'; files: RecognizerFiles }
+type VoiceModel = EntryBase & { kind: 'tts'; files: VoiceFiles }
 export type VoiceModelEntry = RecognitionModel | VoiceModel
 
 export interface VoiceModelManifest {

@@ -15,7 +15,7 @@ export const voiceShortcutDefaults: VoiceShortcutPreferences = {
   accelerator: 'CommandOrControl+Shift+Space',
 }
 
-export interface VoiceShortcutOptions {
+interface VoiceShortcutOptions {
   store: VoiceShortcutStore
   shortcuts: GlobalShortcuts
   audio: AudioSessionArbiter

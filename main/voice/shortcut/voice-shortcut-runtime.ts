@@ -18,7 +18,7 @@ import { assertVoiceConversationsAvailable } from '../availability.ts'
 import { VoiceShortcutService } from './shortcut-service.ts'
 import { VoiceShortcutStore } from './shortcut-store.ts'
 
-export interface VoiceShortcutRuntimeOptions {
+interface VoiceShortcutRuntimeOptions {
   access: Pick<VynAiAccess, 'currentSession' | 'onSessionChanged'>
   audio: AudioSessionArbiter
   getWindow: LiveWindow

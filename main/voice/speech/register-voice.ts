@@ -21,7 +21,7 @@ import { encodeWav } from '../notes/wav.ts'
 import { WindowWatch } from '../window-watch.ts'
 import type { VoiceEngine } from './voice-engine.ts'
 
-export interface VoiceIpcOptions {
+interface VoiceIpcOptions {
   engine: VoiceEngine
   models: VoiceModelStore
   notes: VoiceNoteStore

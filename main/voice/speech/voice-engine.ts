@@ -24,7 +24,7 @@ export interface SpeechProcess {
   kill(): unknown
 }
 
-export interface VoiceEngineOptions {
+interface VoiceEngineOptions {
   spawn(): SpeechProcess
   clock: Clock
   log: Log

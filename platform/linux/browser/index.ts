@@ -10,7 +10,7 @@ import { InterceptedScreens } from './screens.ts'
 import { TopStrip } from './strip.ts'
 import { ChromiumWindow } from './window.ts'
 
-export interface LinuxBrowserContext extends BrowserContext {
+interface LinuxBrowserContext extends BrowserContext {
   network: Network
   /** Further flags for Chromium. */
   args?: string[]

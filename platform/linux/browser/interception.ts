@@ -30,7 +30,7 @@ const networkErrors: Record<Protocol.Network.ErrorReason, number> = {
 const PICTURE_PATIENCE = 30_000
 const LARGEST_PICTURE = 32 * 1024 * 1024
 
-export interface InterceptionOptions {
+interface InterceptionOptions {
   session: Session
   frame: string
   screens: InterceptedScreens

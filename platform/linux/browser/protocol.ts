@@ -4,7 +4,7 @@ import type { Stop } from '../../index.ts'
 
 type Commands = ProtocolMapping.Commands
 type Events = ProtocolMapping.Events
-export type Parameters<C extends keyof Commands> = Commands[C]['paramsType'][0]
+type Parameters<C extends keyof Commands> = Commands[C]['paramsType'][0]
 type Listener = (details: never) => void
 
 interface Message {
@@ -17,7 +17,7 @@ interface Message {
 }
 
 /** A tool that speaks the same protocol over the same pipe, with message ids below `FIRST_ID`. */
-export interface Guest {
+interface Guest {
   receive(message: string): void
 }
 

@@ -11,7 +11,7 @@ import { type PageBundles, pageScript, readPageBundles } from './page-script.ts'
 import { watchResponses } from './responsiveness.ts'
 import type { InterceptedScreens } from './screens.ts'
 
-export interface WindowContext {
+interface WindowContext {
   facts: Facts
   network: Network
   files: MessageFiles

@@ -11,7 +11,7 @@ export interface BusObject {
   interface: string
 }
 
-export interface SignalMatch {
+interface SignalMatch {
   path?: string
   interface?: string
   member: string

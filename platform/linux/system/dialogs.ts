@@ -8,7 +8,7 @@ import type { Bus } from './bus.ts'
 import { askPortal, NoPortalError, unwrap } from './portal.ts'
 import { isMissing, type Programs } from './programs.ts'
 
-export interface DialogsOptions {
+interface DialogsOptions {
   bus: Bus
   programs: Programs
   nativeWindow: NativeWindow

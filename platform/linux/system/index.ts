@@ -40,7 +40,7 @@ export interface SystemParts {
   accessibility: Accessibility
 }
 
-export interface SystemOptions {
+interface SystemOptions {
   facts: Facts
   report: Report
   nativeWindow: NativeWindow

@@ -23,7 +23,7 @@ interface Start {
 
 type Answer = 'taken' | 'ending' | 'gone' | 'nobody'
 
-export interface InstanceOptions {
+interface InstanceOptions {
   userData: string
   start: Start
   /** The quit has gone through: a new start must wait for our end instead of handing over. */

@@ -6,7 +6,7 @@ import { SingleInstance } from './instance.ts'
 import { registerLinks } from './links.ts'
 import { isMissing, type Programs } from './programs.ts'
 
-export interface LifeOptions {
+interface LifeOptions {
   facts: Facts
   programs: Programs
   notifications: Notifications

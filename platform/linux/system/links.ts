@@ -7,7 +7,7 @@ import type { Programs } from './programs.ts'
 const FILE = 'orvanta.desktop'
 const PATIENCE = 10_000
 
-export interface LinkOptions {
+interface LinkOptions {
   /** The user's data folder, which holds `applications/`. */
   data: string
   /** The program and the arguments that start the application. */

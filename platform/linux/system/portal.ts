@@ -12,7 +12,7 @@ export class NoPortalError extends Error {
   override readonly name = 'NoPortalError'
 }
 
-export interface PortalRequest {
+interface PortalRequest {
   kind: 'FileChooser' | 'Print'
   member: string
   owner: number | null

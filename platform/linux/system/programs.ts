@@ -3,7 +3,7 @@ import { findProgram } from '../find-program.ts'
 
 export type Environment = Readonly<Record<string, string | undefined>>
 
-export interface Ended {
+interface Ended {
   code: number | null
   output: string
   errors: string

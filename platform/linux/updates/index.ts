@@ -21,7 +21,7 @@ export interface Installation {
   key: string
 }
 
-export interface PackageUpdatesOptions {
+interface PackageUpdatesOptions {
   installation: Installation | undefined
   facts: Pick<Facts, 'version' | 'userData' | 'arguments' | 'environment'>
   network: Pick<Network, 'fetch'>

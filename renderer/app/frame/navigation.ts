@@ -43,7 +43,7 @@ export interface NavigationEntry extends PathScope {
 }
 
 /** What else must be there besides the permissions. */
-export interface Surroundings {
+interface Surroundings {
   files: boolean
   approvalInbox: boolean
   communications: boolean

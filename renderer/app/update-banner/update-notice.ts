@@ -15,7 +15,7 @@ export const transferLabel = ({ percent = 0, transferred = 0, total = 0 }: Updat
   total ? `${percent}% · ${megabytes(transferred)} of ${megabytes(total)} MB` : `${percent}%`
 
 /** What the banner remembers between two states of the update service. */
-export interface UpdateNotice {
+interface UpdateNotice {
   state: UpdateState | null
   /** The key of the notice that the user has closed. */
   dismissed: string | null

@@ -32,7 +32,7 @@ export interface ChatActivity {
 }
 
 /** The reply that is being written, as far as it has come. The saved reply takes its place. */
-export interface ReplyPreview {
+interface ReplyPreview {
   ownerMessageId: number
   answer: string
   progress: string
@@ -40,7 +40,7 @@ export interface ReplyPreview {
   settled: boolean
 }
 
-export interface EngineState {
+interface EngineState {
   /** Null for a new chat that isn't sent yet. */
   chatId: number | null
   /** Another number whenever the shown conversation is another one or was stopped. */

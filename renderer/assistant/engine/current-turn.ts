@@ -22,7 +22,7 @@ const answersEarlier = ({ activity_snapshot: steps }: VynAiMessage, owner: VynAi
   steps !== undefined && steps.owner_message_id < owner.id
 
 /** Nothing answers a message that the service hasn't confirmed yet. */
-export const repliesAfter = (messages: readonly VynAiMessage[], owner: VynAiMessage | null): VynAiMessage[] =>
+const repliesAfter = (messages: readonly VynAiMessage[], owner: VynAiMessage | null): VynAiMessage[] =>
   owner && owner.id > 0
     ? messages.filter(
         message => message.id > owner.id && counts(message) && answersOwner(message) && !answersEarlier(message, owner),

@@ -18,12 +18,11 @@ export {
   workingStatus,
 } from './chat-activity.ts'
 export type { Conversation } from './conversation.ts'
-export type { ChatActivity, ConversationState, PageState, ReplyPreview } from './conversation-state.ts'
+export type { ChatActivity, ConversationState } from './conversation-state.ts'
 export { currentOwnerMessage } from './current-turn.ts'
 export { systemNoticeActions, systemNoticeBody } from './notices.ts'
 export type { ConversationPage } from './outside.ts'
 export { appendMentionText, mentionText, referenceKey, removeMentionText, withReference } from './references.ts'
-export type { Turn } from './turn.ts'
 export type { TurnSignal } from './turn-signal.ts'
 export { fillTurnText, TURN_TEXTS, type TurnAction } from './turn-texts.ts'
 export {

@@ -305,7 +305,7 @@ export class ScriptedAssistant {
 }
 
 /** Frames are drawn when the test says so. */
-export class PageClock extends ManualClock implements Clock {
+class PageClock extends ManualClock implements Clock {
   private readonly frames = new Set<() => void>()
 
   nextFrame(run: () => void) {

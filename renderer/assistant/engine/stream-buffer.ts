@@ -21,7 +21,7 @@ const MAX_PROGRESS = 2_000
 const MAX_STREAM_BYTES = 1_048_576
 const MAX_REMEMBERED = 128
 
-export interface StreamPreview {
+interface StreamPreview {
   chatId: number
   ownerMessageId: number
   streamId: string

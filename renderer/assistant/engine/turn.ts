@@ -28,7 +28,7 @@ const waitingKindOf = (reply: VynAiMessage | null) => {
   return waits ? 'approval' : null
 }
 
-export const deriveTurn = (state: ConversationState): Turn => {
+const deriveTurn = (state: ConversationState): Turn => {
   const { chatId, chats, activityByChat, sendingKeys, stoppingChats, messages, chatLoading, now } = state
   const activity = chatId === null ? null : (activityByChat.get(chatId) ?? null)
   const sending = sendingKeys.has(sendKeyOf(state))

@@ -1,7 +1,7 @@
 import { type DragEvent, useCallback, useRef, useState } from 'react'
 
 /** A project, or null for the chats outside all projects. */
-export type DropTarget = number | null
+type DropTarget = number | null
 
 const leaves = ({ currentTarget, relatedTarget }: DragEvent): boolean =>
   !(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))

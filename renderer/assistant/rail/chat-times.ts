@@ -17,7 +17,7 @@ export const chatTimeLabel = (date: string | null, today: number): string => {
   return (time >= today ? timeOfDay : dayOfYear).format(time)
 }
 
-export interface ChatGroup {
+interface ChatGroup {
   label: string
   chats: VynAiChatSummary[]
 }

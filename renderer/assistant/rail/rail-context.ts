@@ -7,7 +7,7 @@ export interface RowActions {
   drag: (chatId: number) => { draggable: true; onDragStart: (event: DragEvent) => void; onDragEnd: () => void }
 }
 
-export interface RailRows {
+interface RailRows {
   /** The beginning of the day. */
   today: number
   /** The chat whose title is being written. */

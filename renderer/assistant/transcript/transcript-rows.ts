@@ -17,7 +17,7 @@ export interface TranscriptRow {
   repeatsResult: boolean
 }
 
-export interface TranscriptRows {
+interface TranscriptRows {
   rows: readonly TranscriptRow[]
   /** Messages that another attempt has taken the place of. */
   superseded: number

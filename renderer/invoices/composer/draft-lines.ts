@@ -5,7 +5,7 @@ import { maximumInvoiceAmount, maximumInvoiceQuantity } from '../../../shared/in
 import { compact } from '../../../shared/plain-checks.ts'
 import { amountFrom } from '../../kit/index.ts'
 
-export interface ProductUnit {
+interface ProductUnit {
   uom: string
   conversionFactor: number
   /** The price of one such unit. */

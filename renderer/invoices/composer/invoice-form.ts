@@ -76,7 +76,7 @@ export interface InvoiceForm {
 }
 
 /** The session's locations of one company. */
-export const companyLocations = (session: RendererSession | null, company: string): SessionWarehouse[] =>
+const companyLocations = (session: RendererSession | null, company: string): SessionWarehouse[] =>
   session?.warehouses.filter(warehouse => warehouse.company === company) ?? []
 
 export const newInvoice = (
@@ -128,7 +128,7 @@ export const isAnswerTo = (
   { company, location }: InvoiceForm,
 ): options is SalesInvoiceOptions => options?.company === company && options.requestedWarehouse === location
 
-export const usualTaxTemplate = (options: SalesInvoiceOptions | undefined): string =>
+const usualTaxTemplate = (options: SalesInvoiceOptions | undefined): string =>
   options?.taxTemplates.find(({ isDefault }) => isDefault)?.name ?? ''
 
 export const withLocation = (form: InvoiceForm, location: string): InvoiceForm => ({

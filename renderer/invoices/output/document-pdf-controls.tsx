@@ -9,7 +9,7 @@ import { usePdfOptions } from './output-queries.ts'
 /** Which PDF print and save are about: the one that was previewed, or how to make one. */
 export type PdfSelection = Omit<DocumentPdfInput, keyof DocumentPdfTarget | 'refresh'>
 
-export interface DocumentPdfControlsProps extends DocumentPdfTarget {
+interface DocumentPdfControlsProps extends DocumentPdfTarget {
   /** Something else is being done with the invoice. */
   disabled: boolean
   onSelectionChange: (selection: PdfSelection) => void

@@ -71,7 +71,7 @@ export const optionsWithCurrent = (options: readonly string[], current = ''): st
 export const mayCreateKind = (options: BusinessContactOptions | undefined, kind: ContactKind): boolean =>
   (kind === 'customer' ? options?.canCreateCustomer : options?.canCreateSupplier) === true
 
-export interface EditorAnswers {
+interface EditorAnswers {
   kind: ContactKind
   /** Of a stored contact. */
   contactId: string | undefined

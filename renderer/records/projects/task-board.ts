@@ -12,7 +12,7 @@ export const columns = [
   { status: 'Completed', label: 'Done', tone: 'green' },
 ] as const
 
-export type BoardStatus = (typeof columns)[number]['status']
+type BoardStatus = (typeof columns)[number]['status']
 
 /** The only ones that the board ever sends. */
 export const mutableBoardStatuses: ReadonlySet<string> = new Set(columns.map(({ status }) => status))

@@ -2,7 +2,7 @@ import type { VynAiLiveVoiceCatalog } from '../../../shared/assistant/index.ts'
 import type { LiveVoiceMetrics, LiveVoiceState } from '../../../shared/live-voice.ts'
 import type { LiveVoiceSettings } from './live-voice-settings.ts'
 
-export type LiveVoicePhase = 'connecting' | LiveVoiceState | 'error'
+type LiveVoicePhase = 'connecting' | LiveVoiceState | 'error'
 
 export interface LiveConversationState {
   /** Null until it has been read. */

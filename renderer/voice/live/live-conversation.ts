@@ -28,7 +28,7 @@ export interface LiveVoicePage {
   onError: (message: string) => void
 }
 
-export interface LiveVoiceOptions {
+interface LiveVoiceOptions {
   /** Null in builds without conversations by voice. */
   bridge: LiveVoiceBridge | null
   page: LiveVoicePage

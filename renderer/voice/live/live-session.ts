@@ -24,7 +24,7 @@ import type { LiveConversationState } from './conversation-state.ts'
 
 export type LiveVoiceBridge = NonNullable<OrvantaBridge['liveVoice']>
 
-export interface LiveSessionOptions {
+interface LiveSessionOptions {
   bridge: LiveVoiceBridge
   /** From 0 to 1, read whenever something is played. */
   volume: () => number

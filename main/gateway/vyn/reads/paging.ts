@@ -3,7 +3,7 @@ import type { RecordPage } from '../../../../shared/records.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import { numeric, text } from '../readers.ts'
 
-export interface Paging {
+interface Paging {
   page: number
   pageSize: number
   search?: string

@@ -14,7 +14,7 @@ import styles from './product-composer.module.css'
 
 const LONGEST_NAME = 140
 
-export interface DescriptionSuggestionProps {
+interface DescriptionSuggestionProps {
   /** The description may be written just now. */
   writable: boolean
   /** What the user sees of the product. */
