@@ -249,12 +249,19 @@ it('connects pages to nobody but the avatar’s relay', async () => {
       ),
       attempt(() => new RTCPeerConnection().getConfiguration().iceTransportPolicy),
       attempt(() => {
-        const { iceServers, iceTransportPolicy } = new RTCPeerConnection({ iceServers: relay }).getConfiguration()
-        return `${iceTransportPolicy} ${iceServers?.map(({ urls, username }) => `${urls} ${username}`)}`
+        const { iceServers, iceTransportPolicy, bundlePolicy } = new RTCPeerConnection({
+          iceServers: relay,
+        }).getConfiguration()
+        const servers = iceServers?.map(({ urls, username }) => `${urls} ${username}`)
+        return `${iceTransportPolicy} ${bundlePolicy} ${servers}`
       }),
     ]
   })
-  expect(outcomes).toEqual([...Array(4).fill('TypeError'), 'relay', 'relay turn:eu.relay.vyn.test:443?transport=tcp a'])
+  expect(outcomes).toEqual([
+    ...Array(4).fill('TypeError'),
+    'relay',
+    'relay max-bundle turn:eu.relay.vyn.test:443?transport=tcp a',
+  ])
 })
 
 it('stays on its page whatever address the page sets', async () => {

@@ -27,7 +27,12 @@ const limited = (given: RTCConfiguration | undefined): RTCConfiguration => {
     const server = { __proto__: null, ...credentials, urls: asGiven(urls as string[]) }
     defineProperty(servers, at, { __proto__: null, value: server } as PropertyDescriptor)
   }
-  return { __proto__: null, iceServers: asGiven(servers), iceTransportPolicy: 'relay' } as RTCConfiguration
+  return {
+    __proto__: null,
+    iceServers: asGiven(servers),
+    iceTransportPolicy: 'relay',
+    bundlePolicy: 'max-bundle',
+  } as RTCConfiguration
 }
 
 /** Connections between browsers pass every other rule by, so they are held to the avatar's relay. */
