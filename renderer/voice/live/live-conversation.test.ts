@@ -346,6 +346,22 @@ it('loses the avatar quietly', async () => {
   expect(of('start')).toHaveLength(1)
 })
 
+it('tells the service that the avatar isn’t wanted any more, as soon as it is there', async () => {
+  const { answers, avatar, live, of, start } = create()
+  await settled()
+  live.changeSettings({ visualMode: 'avatar' })
+  let connect = (_started: object) => {}
+  answers.start = () => new Promise(resolve => (connect = resolve))
+  await start()
+  live.changeSettings({ visualMode: 'audio' })
+  expect(avatar.close).toHaveBeenCalled()
+  expect(of('disableAvatar')).toEqual([])
+  connect({ chatId: 7 })
+  await settled()
+  expect(of('disableAvatar')).toHaveLength(1)
+  expect(live.get()).toMatchObject({ active: true, phase: 'listening' })
+})
+
 it('goes on without sound', async () => {
   outputState = 'suspended'
   const { happen, live, of, start } = create()
@@ -361,6 +377,15 @@ it('goes on without sound', async () => {
   happen(sound('a'))
   expect(live.get().phase).toBe('listening')
   expect(of('playbackReady')).toHaveLength(1)
+
+  // An avatar that can't be heard isn't waited for.
+  resume.mockImplementationOnce(async function (this: Context) {
+    this.state = 'suspended'
+  })
+  live.changeSettings({ visualMode: 'avatar' })
+  await settled()
+  expect(live.get()).toMatchObject({ phase: 'listening', avatarState: 'idle' })
+  expect(of('disableAvatar')).toHaveLength(1)
 })
 
 it.each<[string, Answers, string]>([

@@ -192,9 +192,9 @@ export class LiveConversation {
       page.onBeforeStart()
       const catalog = this.get().catalog ?? (await bridge.capabilities())
       if (!isStill()) return
-      const { visualMode, voiceProfileId, avatarProfileId } = this.choose(catalog)
       await session.openOutput()
       if (!isStill()) return
+      const { visualMode, voiceProfileId, avatarProfileId } = this.choose(catalog)
       if (visualMode === 'avatar') session.prepareAvatar()
       const { chatId } = await session.connect({
         ...place,

@@ -70,6 +70,8 @@ export class LiveSession {
   private item: string | null = null
   private hasSound = true
   private wantsAvatar = false
+  /** The service was asked for an avatar, wanted or not by now. */
+  private expectsAvatar = false
   private avatar: AvatarConnection | null = null
   private avatarHeardSince: number | null = null
   /** Whose text stands in the transcript, for each side. */
@@ -113,7 +115,11 @@ export class LiveSession {
 
   prepareAvatar(): void {
     this.wantsAvatar = true
-    if (!this.hasSound) return
+    this.expectsAvatar = true
+    if (!this.hasSound) {
+      this.change({ avatarState: 'idle' })
+      return
+    }
     this.change({ avatarState: 'connecting' })
     this.avatar = this.options.createAvatar({
       sendOffer: async clientSdp => {
@@ -136,7 +142,7 @@ export class LiveSession {
   begin(): void {
     const { bridge, fail } = this.options
     const sessionId = this.id
-    if (this.wantsAvatar && !this.hasSound) bridge.disableAvatar({ sessionId }).catch(ignored)
+    if (this.expectsAvatar && !this.avatar) bridge.disableAvatar({ sessionId }).catch(ignored)
     this.ready = true
     bridge.playbackReady({ sessionId }).catch(() => {
       if (!this.ended) fail('The voice connection could not finish preparing audio. Please try again.')
@@ -350,7 +356,8 @@ export class LiveSession {
 
   private dropAvatar(): void {
     this.loseAvatar()
-    this.options.bridge.disableAvatar({ sessionId: this.id }).catch(ignored)
+    // A service that isn't there yet is told when it is.
+    if (this.ready) this.options.bridge.disableAvatar({ sessionId: this.id }).catch(ignored)
   }
 
   private loseAvatar(): void {
