@@ -21,7 +21,7 @@ import { VynAiProjectPage } from './project/project-page.tsx'
 import { useProjectPage } from './project/use-project-page.ts'
 import { VynAiRail } from './rail/rail.tsx'
 import { useOwnVoice, VoiceContext } from './reading/use-page-voice.ts'
-import { LiveVoiceContext, useOwnLiveVoice } from './talking/use-talking.ts'
+import { LiveVoiceContext, TalkingOnShortcut, useOwnLiveVoice } from './talking/use-talking.ts'
 import { VynAiTasksPanel } from './tasks/tasks-panel.tsx'
 import { useTasks } from './tasks/tasks-place.ts'
 import { Transcript } from './transcript/transcript.tsx'
@@ -92,6 +92,7 @@ export const VynAiPage = ({
 
   return (
     <ConversationContext value={conversation}>
+      <TalkingOnShortcut live={live} />
       <LibraryContext value={library}>
         <div className={styles.page}>
           <VynAiRail

@@ -4,7 +4,7 @@ import { useLiveVoice, VynAiLiveListening } from '../../voice/index.ts'
 import { useControl } from '../control/use-control.tsx'
 import { useConversationState } from '../engine/index.ts'
 import styles from './talking.module.css'
-import { useMayStartTalking, usePageLiveVoice, useTalkingOnShortcut } from './use-talking.ts'
+import { useMayStartTalking, usePageLiveVoice } from './use-talking.ts'
 
 /** Begins and ends a conversation by voice. */
 export const MicrophoneButton = () => {
@@ -41,7 +41,6 @@ export const LiveVoicePanel = () => {
   const mayStart = useMayStartTalking()
   const question = useOpenQuestion()
   const consent = useControl(state => state.consent?.id ?? null)
-  useTalkingOnShortcut()
   if (!isShown) return null
   const retry = () => {
     if (mayStart && live.isAvailable() && !live.get().active) live.toggle()

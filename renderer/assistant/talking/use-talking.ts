@@ -7,7 +7,13 @@ import { desktopBridge } from '../../desktop-bridge.ts'
 import { useAppStore, vynAiAccountScope } from '../../shell/index.ts'
 import { type LiveConversation, useLiveVoice, useVoiceShortcutListening, useVynAiLiveVoice } from '../../voice/index.ts'
 import { effectivePermissionMode } from '../choices/permission-modes.ts'
-import { type Conversation, type ConversationState, useConversationState, useTurn } from '../engine/index.ts'
+import {
+  type Conversation,
+  type ConversationState,
+  useConversation,
+  useConversationState,
+  useTurn,
+} from '../engine/index.ts'
 import type { PageVoice } from '../reading/use-page-voice.ts'
 
 /** That of the open chat, as far as it is known. What Developer Mode adds can't be said aloud. */
@@ -62,9 +68,9 @@ export const useMayStartTalking = (): boolean => {
   return isTurnIdle && isKnown
 }
 
-/** The global shortcut begins a conversation on this page. */
-export const useTalkingOnShortcut = (): void => {
-  const live = usePageLiveVoice()
+/** The global shortcut begins a conversation on this page, whatever it shows. */
+export const TalkingOnShortcut = ({ live }: { live: LiveConversation }) => {
+  const { change } = useConversation()
   const mayStart = useMayStartTalking()
   const isIdle = useLiveVoice(live, ({ active }) => !active && live.isAvailable())
   const session = useAppStore(state => state.session && vynAiAccountScope(state.session))
@@ -72,6 +78,11 @@ export const useTalkingOnShortcut = (): void => {
     bridge: desktopBridge()?.voiceShortcut ?? null,
     session,
     ready: mayStart && isIdle,
-    start: requestId => void live.start(requestId),
+    start(requestId) {
+      // A project would cover the conversation.
+      change({ projectPageId: null })
+      void live.start(requestId)
+    },
   })
+  return null
 }
