@@ -4,11 +4,10 @@
 
 import { createHash } from 'node:crypto'
 import { isRecord } from '../secrets.ts'
-import type { AssistantConditions } from '../switches.ts'
-import type { VoiceCaller, VoiceSession } from './voice-line.ts'
+import type { Assistant } from './index.ts'
+import { sendSpeech, type VoiceCaller, type VoiceSession } from './voice-line.ts'
 
-const SAMPLE_RATE = 24_000
-const FRAME_SAMPLES = SAMPLE_RATE / 25
+const VOICE = 'clara'
 
 const sorted = (value: unknown): unknown => {
   if (Array.isArray(value)) return value.map(sorted)
@@ -25,38 +24,29 @@ export const contextDigest = (context: unknown): string =>
     .update(JSON.stringify(sorted(context)))
     .digest('hex')
 
-/** A soft hum, as long as the words would take; it stands for a voice. */
-const hum = (words: number, pace: number): Uint8Array[] => {
-  const frames = Math.max(1, Math.round(words * 7 * pace))
-  return Array.from({ length: frames }, (_, at) => {
-    const samples = Int16Array.from({ length: FRAME_SAMPLES }, (_, sample) =>
-      Math.round(1_500 * Math.sin(((at * FRAME_SAMPLES + sample) * 2 * Math.PI * 180) / SAMPLE_RATE)),
-    )
-    return new Uint8Array(samples.buffer)
-  })
-}
-
 export class ApprovalVoice implements VoiceSession {
   private window: Record<string, unknown> | null = null
+  /** What is read aloud now. */
+  private segment: Record<string, unknown> | null = null
   private heard = 0
 
   constructor(
     private readonly caller: VoiceCaller,
-    private readonly conditions: AssistantConditions,
+    private readonly assistant: Assistant,
     ready: { session_id: string; context_digest: string },
   ) {
     caller.send({ type: 'session.ready', purpose: 'native_approval', ...ready })
   }
 
   frame(frame: Record<string, unknown>): void {
-    const { type, segment_id, text, review_digest, listen_id, stage, expires_at } = frame
+    const { type, segment_id, review_digest, listen_id, stage, expires_at } = frame
     if (type === 'approval.speak') {
       this.window = null
-      this.caller.send({ type: 'session.state', state: 'speaking' })
-      this.caller.send({ type: 'playback.start', item_id: segment_id })
-      for (const piece of hum(String(text).split(' ').length, this.conditions.pace)) this.caller.send(piece)
-      this.caller.send({ type: 'approval.spoken', segment_id, text, review_digest })
-      this.caller.send({ type: 'playback.done', item_id: segment_id })
+      this.segment = frame
+      this.speak(frame).catch(failure => {
+        console.error('The assistant has no voice', failure)
+        this.caller.close()
+      })
     } else if (type === 'approval.listen') {
       this.window = frame
       this.caller.send({ type: 'session.state', state: 'listening' })
@@ -67,7 +57,7 @@ export class ApprovalVoice implements VoiceSession {
   /** A sound from the microphone is the next thing that the person says. */
   audio(): void {
     const { window } = this
-    const text = window && this.conditions.hears.shift()
+    const text = window && this.assistant.conditions.hears.shift()
     if (!text) return
     this.window = null
     const { listen_id, review_digest } = window
@@ -77,5 +67,18 @@ export class ApprovalVoice implements VoiceSession {
 
   end(): void {
     this.window = null
+    this.segment = null
+  }
+
+  private async speak(segment: Record<string, unknown>): Promise<void> {
+    const { assistant, caller } = this
+    const { segment_id, text, review_digest } = segment
+    caller.send({ type: 'session.state', state: 'speaking' })
+    const speech = await assistant.voices.say(VOICE, String(text))
+    if (this.segment !== segment) return
+    caller.send({ type: 'playback.start', item_id: segment_id })
+    sendSpeech(caller, speech)
+    caller.send({ type: 'approval.spoken', segment_id, text, review_digest })
+    caller.send({ type: 'playback.done', item_id: segment_id })
   }
 }

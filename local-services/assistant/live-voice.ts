@@ -8,7 +8,7 @@ import { performance } from 'node:perf_hooks'
 import type { Assistant } from './index.ts'
 import type { Chat, Execution } from './records.ts'
 import { sentencesOf } from './spoken.ts'
-import type { VoiceCaller, VoiceSession } from './voice-line.ts'
+import { BYTES_A_SECOND, sendSpeech, type VoiceCaller, type VoiceSession } from './voice-line.ts'
 
 /** Says a text with a voice: 16 bits a sample at 24,000 a second, the low byte first. */
 export interface Voices {
@@ -23,7 +23,6 @@ export const spokenQuestions = [
   'What is our cash position?',
 ] as const
 
-const BYTES_A_SECOND = 48_000
 /** As loud as this is a voice; the room is quieter. */
 const LOUD = 0.025
 /** A knock is shorter. */
@@ -167,7 +166,7 @@ export class LiveVoice implements VoiceSession {
         caller.send({ type: 'playback.start', item_id, audio_source: 'pcm' })
       }
       endsAt += (speech.length / BYTES_A_SECOND) * 1000
-      for (let at = 0; at < speech.length; at += BYTES_A_SECOND) caller.send(speech.subarray(at, at + BYTES_A_SECOND))
+      sendSpeech(caller, speech)
       caller.send({ type: 'transcript.delta', ...text, text: `${sentence} ` })
     }
     caller.send({ type: 'transcript.final', ...text, text: sentences.join(' ') })

@@ -14,6 +14,12 @@ export interface VoiceCaller {
   close(): void
 }
 
+export const BYTES_A_SECOND = 48_000
+
+export const sendSpeech = (caller: VoiceCaller, speech: Uint8Array): void => {
+  for (let at = 0; at < speech.length; at += BYTES_A_SECOND) caller.send(speech.subarray(at, at + BYTES_A_SECOND))
+}
+
 export interface VoiceSession {
   frame(frame: Record<string, unknown>): void
   audio(pcm: Uint8Array): void

@@ -31,7 +31,7 @@ export const voiceRoutes = (app: Hono<SignedInEnv>, assistant: Assistant): void 
     if (purpose !== 'native_approval') throw invalid('purpose', 'The purpose is invalid.')
     if (context_digest !== contextDigest(about)) throw invalid('context_digest', 'The context was changed.')
     const access = assistant.voice.admit(
-      (caller, session_id) => new ApprovalVoice(caller, assistant.conditions, { session_id, context_digest }),
+      (caller, session_id) => new ApprovalVoice(caller, assistant, { session_id, context_digest }),
     )
     return context.json(posData({ purpose, context_digest, ...access }))
   })
