@@ -3,6 +3,9 @@
 /** Actions that one claim takes from the service's queue. */
 export const COMPUTER_CONTROL_MAX_CLAIM = 5
 export const COMPUTER_CONTROL_MAX_ACTIONS_PER_TURN = 40
+/** What begins a turn is the service's word. This many actions in this time are more than any honest turns need. */
+export const COMPUTER_CONTROL_MAX_RECENT_ACTIONS = 240
+export const COMPUTER_CONTROL_RECENT_MS = 10 * 60_000
 export const COMPUTER_CONTROL_MAX_ALLOWED_APPS = 50
 export const COMPUTER_CONTROL_MAX_SCREEN_TEXT = 20_000
 export const COMPUTER_CONTROL_MAX_SUMMARY = 300

@@ -5,6 +5,7 @@ import {
   type ComputerControlMode,
   type ComputerControlPolicy,
   type ComputerControlScope,
+  findAllowedApp,
 } from '../../../shared/computer-control/index.ts'
 import { type Clock, errorText, type Log, StateFile } from '../../core/index.ts'
 import { defaultPolicy, normalizePolicy, unexpired } from './policy.ts'
@@ -69,12 +70,14 @@ export class PolicyStore {
     const key = appKey(app)
     const now = this.clock.now()
     const [granted_at, expires_at] = [now, now + GRANT_MS].map(time => new Date(time).toISOString()) as [string, string]
-    return this.update(({ grants }) => ({
-      grants: [
-        ...grants.filter(one => one.chat_id !== chatId || one.app !== key || (scope !== 'act' && one.scope !== scope)),
-        { chat_id: chatId, app: key, scope, granted_at, expires_at },
-      ],
-    }))
+    return this.update(({ apps, grants }) => {
+      // It may have been taken off the list in the same moment.
+      if (!findAllowedApp(apps, app)) return {}
+      const others = grants.filter(
+        one => one.chat_id !== chatId || one.app !== key || (scope !== 'act' && one.scope !== scope),
+      )
+      return { grants: [...others, { chat_id: chatId, app: key, scope, granted_at, expires_at }] }
+    })
   }
 
   hasGrant(chatId: number, app: string, scope: ComputerControlScope): boolean {

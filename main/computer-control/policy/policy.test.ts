@@ -52,7 +52,7 @@ describe('the policy', () => {
 
   it('grants end after twelve hours, with their program and by the person', async () => {
     const { store, clock } = open()
-    await store.addApp({ name: 'Firefox' })
+    for (const name of ['Firefox', 'Writer']) await store.addApp({ name })
     await store.grant(1, 'Firefox', 'observe')
     expect([store.hasGrant(1, 'firefox', 'observe'), store.hasGrant(1, 'firefox', 'act')]).toEqual([true, false])
     await store.grant(1, 'Firefox', 'act')
@@ -63,6 +63,7 @@ describe('the policy', () => {
     await store.revokeGrants(1)
     expect(store.current().grants).toHaveLength(2)
     await store.removeApp('FIREFOX')
+    await Promise.all([store.removeApp('Firefox'), store.grant(2, 'Firefox', 'act')])
     expect(store.current().grants.map(({ app }) => app)).toEqual(['writer'])
     await clock.pass(12 * HOUR)
     expect(store.hasGrant(2, 'Writer', 'act')).toBe(false)

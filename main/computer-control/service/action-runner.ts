@@ -3,7 +3,9 @@ import {
   appOf,
   COMPUTER_CONTROL_ACTION_TIMEOUT_MS,
   COMPUTER_CONTROL_MAX_ACTIONS_PER_TURN,
+  COMPUTER_CONTROL_MAX_RECENT_ACTIONS,
   COMPUTER_CONTROL_MAX_SUMMARY,
+  COMPUTER_CONTROL_RECENT_MS,
   type ComputerControlArguments,
   ComputerControlFailure,
   type ConsentRequest,
@@ -102,6 +104,10 @@ export class ActionRunner {
   private running: ClaimedAction | null = null
   /** How many actions each chat has begun in its present execution. */
   private readonly turns = new Map<number, { count: number; executionId: string | null }>()
+  /** The executions that the person has stopped and that may go on at the service all the same, by their chats. */
+  private readonly stopped = new Map<number, string | null>()
+  /** When the latest actions began, whatever they were for. */
+  private begun: number[] = []
 
   constructor(private readonly options: ActionRunnerOptions) {}
 
@@ -109,10 +115,19 @@ export class ActionRunner {
   noteExecution(chat: number, executionId: string | null): void {
     const turn = this.turns.get(chat)
     if (!turn || turn.executionId !== executionId) this.turns.set(chat, { count: 0, executionId })
+    if (this.stopped.get(chat) !== executionId) this.stopped.delete(chat)
   }
 
   forgetTurn(chat: number): void {
     this.turns.delete(chat)
+    this.stopped.delete(chat)
+  }
+
+  /** Whatever the chat's present execution still asks for is not done. */
+  refuseTurn(chat: number): void {
+    const executionId = this.turns.get(chat)?.executionId ?? this.stopped.get(chat) ?? null
+    this.turns.delete(chat)
+    this.stopped.set(chat, executionId)
   }
 
   /** Ends what runs now, for this reason. */
@@ -145,6 +160,7 @@ export class ActionRunner {
 
     let result: DesktopToolResult
     try {
+      if (this.stopped.has(action.chat_id)) claimed.stop.abort(new Stopped())
       claimed.stop.signal.throwIfAborted()
       update('running', null, null)
       audit({ ...about, outcome: 'requested', summary: action.summary })
@@ -172,16 +188,32 @@ export class ActionRunner {
   }
 
   /** Does the work, with the banner above the screen for all that is more than looking. */
-  async perform({ claimed, given, permit }: Work): Promise<DesktopToolResult> {
+  async perform(work: Work): Promise<DesktopToolResult> {
+    const deadline = new AbortController()
+    const late = new Promise<never>((_, reject) => {
+      deadline.signal.addEventListener('abort', () => reject(deadline.signal.reason))
+    })
+    const stopTimer = this.options.clock.after(COMPUTER_CONTROL_ACTION_TIMEOUT_MS, () =>
+      deadline.abort(new ComputerControlFailure('timeout', 'The action took too long and was stopped.')),
+    )
+    try {
+      return await Promise.race([this.carryOut(work, deadline.signal), late])
+    } finally {
+      stopTimer()
+    }
+  }
+
+  private async carryOut({ claimed, given, permit }: Work, deadline: AbortSignal): Promise<DesktopToolResult> {
     const { action, stop } = claimed
-    const { access, banner, clock, hooks, log, tools } = this.options
+    const { access, banner, hooks, log, tools } = this.options
     const { chat_id, id: action_id, summary } = action
     const scope = toolScope(given.tool)
+    const signal = AbortSignal.any([stop.signal, deadline])
     const assertGoing = () => {
       if (ownerOf(access.currentSession()) !== claimed.owner) stop.abort(new Stopped())
       // Whoever stopped it has taken the banner down; what came up since must follow.
       if (stop.signal.aborted && scope === 'act' && this.running === claimed) this.hideBanner()
-      stop.signal.throwIfAborted()
+      signal.throwIfAborted()
     }
     assertGoing()
     const app = permit()?.name ?? appOf(given)
@@ -202,26 +234,12 @@ export class ActionRunner {
 
     // The last look, with nothing between it and the work.
     assertGoing()
-    const allowedApp = permit()
-    const deadline = new AbortController()
-    const late = new Promise<never>((_, reject) => {
-      deadline.signal.addEventListener('abort', () => reject(deadline.signal.reason))
-    })
-    const stopTimer = clock.after(COMPUTER_CONTROL_ACTION_TIMEOUT_MS, () =>
-      deadline.abort(new ComputerControlFailure('timeout', 'The action took too long and was stopped.')),
-    )
-    const signal = AbortSignal.any([stop.signal, deadline.signal])
-    const work = tools.performAction(given, {
+    return tools.performAction(given, {
       action,
-      allowedApp,
+      allowedApp: permit(),
       signal,
       withSession: operation => this.withSession(claimed, operation),
     })
-    try {
-      return await Promise.race([work, late])
-    } finally {
-      stopTimer()
-    }
   }
 
   /** The action is over. The banner stays for the others of its turn. */
@@ -248,8 +266,7 @@ export class ActionRunner {
     stop.signal.throwIfAborted()
     permit()
     const work = { claimed, given: assertSound(raw), permit }
-    await this.obtainConsent(work)
-    return this.perform(work)
+    return this.perform({ ...work, permit: await this.obtainConsent(work) })
   }
 
   private count(chat: number): void {
@@ -259,16 +276,29 @@ export class ActionRunner {
       throw new ComputerControlFailure('turn_cap_reached', message)
     }
     this.turns.set(chat, { ...turn, count: turn.count + 1 })
+    const now = this.options.clock.now()
+    this.begun = this.begun.filter(time => time > now - COMPUTER_CONTROL_RECENT_MS)
+    if (this.begun.length >= COMPUTER_CONTROL_MAX_RECENT_ACTIONS)
+      throw new ComputerControlFailure('turn_cap_reached', 'Too many desktop actions were asked for in a short time.')
+    this.begun.push(now)
   }
 
-  private async obtainConsent({ claimed, given, permit }: Work): Promise<void> {
+  /** Answers what must still hold when the work begins. */
+  private async obtainConsent({ claimed, given, permit }: Work): Promise<Work['permit']> {
     const { policy, consent, audit } = this.options
     const { id: action_id, chat_id, summary } = claimed.action
     const { tool } = given
     const scope = toolScope(tool)
     const needed = toolConsent(tool)
     const app = permit()?.name ?? null
-    if (needed === 'none' || (needed === 'app' && app !== null && policy.hasGrant(chat_id, app, scope))) return
+    if (needed === 'none') return permit
+    const isGranted = () => needed === 'app' && app !== null && policy.hasGrant(chat_id, app, scope)
+    if (isGranted())
+      return () => {
+        const allowed = permit()
+        if (!isGranted()) throw new Denied('user_declined', 'The person did not allow this.')
+        return allowed
+      }
     const grantable = needed === 'app'
     const answer = await consent.ask({
       chat_id,
@@ -294,6 +324,7 @@ export class ActionRunner {
     if (isForChat) await policy.grant(chat_id, app, scope).catch(() => undefined)
     const words = isForChat ? 'Allowed for this chat' : 'Allowed once'
     audit({ chat_id, action_id, tool, app, outcome: 'consented', summary: words })
+    return permit
   }
 
   /** For the account that the action came for, and no other. */

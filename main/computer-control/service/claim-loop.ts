@@ -1,4 +1,5 @@
 import type { VynAiClaimedDesktopAction } from '../../../shared/assistant/index.ts'
+import { COMPUTER_CONTROL_MAX_CLAIM } from '../../../shared/computer-control/index.ts'
 import { errorText, type Log } from '../../core/index.ts'
 import { Stopped } from './endings.ts'
 
@@ -55,6 +56,8 @@ export class ClaimLoop {
         this.requested = false
         const batch = await this.claimBatch()
         if (!batch) return
+        // More may wait than one claim takes, and nobody asks a second time for them.
+        if (batch.length === COMPUTER_CONTROL_MAX_CLAIM) this.requested = true
         for (const claimed of batch) {
           if (!this.disposed) await this.options.execute(claimed)
           this.claimed.delete(claimed)

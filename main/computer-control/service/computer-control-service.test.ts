@@ -1,10 +1,12 @@
-import { readdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import {
   COMPUTER_CONTROL_ACTION_TIMEOUT_MS,
   COMPUTER_CONTROL_MAX_ACTIONS_PER_TURN,
+  COMPUTER_CONTROL_MAX_RECENT_ACTIONS,
   COMPUTER_CONTROL_MAX_SCREEN_TEXT,
+  COMPUTER_CONTROL_RECENT_MS,
 } from '../../../shared/computer-control/index.ts'
 import { quiet } from '../../core/manual-clock.ts'
 import { posSession } from '../../identity/scripted-sessions.ts'
@@ -79,6 +81,12 @@ describe('the question to the person', () => {
     expect(control.questions).toHaveLength(2)
   })
 
+  it('is not spared by a permission that was taken back before the work began', async () => {
+    await allowFirefox()
+    vi.spyOn(control.policy, 'hasGrant').mockReturnValueOnce(true)
+    expect(await done('desktop_read', { app: 'Firefox' })).toMatchObject({ status: 'denied', reason: 'user_declined' })
+  })
+
   it('is asked for the whole screen when no window is meant, and with the address as it will be opened', async () => {
     await allowFirefox()
     control.person.answer = () => 'allow_chat'
@@ -147,6 +155,21 @@ describe('stopping', () => {
     expect(control.updates.filter(({ status }) => status === 'running')).toHaveLength(1)
   })
 
+  it('holds for all that the same turn still asks for, and not for the next one', async () => {
+    await allowFirefox()
+    const read = () => done('desktop_read', { app: 'Firefox' })
+    control.person.answer = () => 'allow_chat'
+    await read()
+    control.person.answer = null
+    control.vynAi.cancel.mockRejectedValue(new Error('no network'))
+    control.request('desktop_screenshot')
+    await question()
+    await Promise.all([control.service.stop(), control.service.stop()])
+    for (let late = 0; late < 2; late++) expect(await read()).toMatchObject({ reason: 'user_stopped' })
+    control.nextTurn()
+    expect(await read()).toMatchObject({ status: 'done' })
+  })
+
   it('reaches actions that are on their way from the service', async () => {
     await allowFirefox()
     let answer: (found: { actions: never[] }) => void = () => undefined
@@ -188,6 +211,17 @@ describe('stopping', () => {
     holdKey(true)
     expect(await control.outcome(id)).toMatchObject({ reason: 'user_stopped' })
     expect([control.platform.browser.strip, control.platform.calls.openUrl]).toEqual([null, []])
+  })
+
+  it('is not needed when the banner never comes: the action ends by itself', async () => {
+    await allowFirefox()
+    control.person.answer = () => 'allow_once'
+    const show = vi.spyOn(control.banner, 'showBanner').mockReturnValueOnce(new Promise(() => undefined))
+    const id = control.request('desktop_open_url', { url: 'https://a.test' })
+    await vi.waitUntil(() => show.mock.calls.length > 0)
+    await control.clock.pass(COMPUTER_CONTROL_ACTION_TIMEOUT_MS)
+    expect(await control.outcome(id)).toMatchObject({ status: 'failed', reason: 'timeout' })
+    expect(control.platform.calls.openUrl).toEqual([])
   })
 
   it('when the mode is switched off, cancels what runs without ending the turn', async () => {
@@ -236,7 +270,7 @@ describe('three attackers', () => {
     expect(control.platform.calls.openUrl).toEqual([])
   })
 
-  it('a service that wants a thousand things gets none that nobody allowed', async () => {
+  it('a service that wants a thousand things, each in a turn of its own, gets none that nobody allowed', async () => {
     await allowFirefox()
     const ids = Array.from({ length: 1_000 }, (_, at) =>
       control.request(
@@ -245,20 +279,22 @@ describe('three attackers', () => {
         { app: 'Calculator' },
       ),
     )
-    control.person.answer = request =>
-      request.kind === 'open_url' && control.questions.length < 4 ? 'allow_once' : 'deny'
-    while (control.posted.length < ids.length) {
-      const next = ids[control.posted.length + 4] ?? 0
+    control.person.answer = request => {
+      control.nextTurn()
       control.event('desktop_action')
-      await control.outcome(next)
+      return request.kind === 'open_url' && control.questions.length < 4 ? 'allow_once' : 'deny'
     }
+    for (let at = 49; at < ids.length; at += 50) await control.outcome(ids[at] ?? 0)
     expect(control.posted.map(result => result.id)).toEqual(ids)
     const opened = control.posted.filter(({ status }) => status === 'done').map(result => result.id)
     expect(opened).toHaveLength(control.platform.calls.openUrl.length)
     expect(opened.length).toBeLessThanOrEqual(3)
-    expect(control.questions.length).toBeLessThanOrEqual(COMPUTER_CONTROL_MAX_ACTIONS_PER_TURN)
+    expect(control.questions).toHaveLength(COMPUTER_CONTROL_MAX_RECENT_ACTIONS)
     expect(control.questions.every(({ app }) => app !== 'Calculator')).toBe(true)
-  })
+    await control.clock.pass(COMPUTER_CONTROL_RECENT_MS)
+    control.nextTurn()
+    expect(await done('desktop_apps_list', {})).toMatchObject({ status: 'done' })
+  }, 60_000)
 
   it('shows nothing of what another computer does', async () => {
     control.event('desktop_action', {
@@ -270,21 +306,39 @@ describe('three attackers', () => {
 
   it('a person who stops at any moment finds nothing done that was not allowed before', async () => {
     await allowFirefox()
+    await control.service.setCommand('os.open_with_default_app', true)
+    const folder = join(control.root, 'Orvanta/Vyn AI')
+    await mkdir(folder, { recursive: true })
+    await writeFile(join(folder, 'a.txt'), 'content')
+    const file = { file_name: 'a.txt' }
+    const wishes = [
+      ['desktop_open_url', { url: 'https://a.test' }],
+      ['desktop_screenshot', { app: 'Firefox', target: 'window' }],
+      ['desktop_run', { command_id: 'os.open_with_default_app', arguments: file }],
+      ['desktop_file_handoff', { direction: 'to_vyn', ...file }],
+    ] as const
+    const { openUrl, openPath } = control.platform.calls
+    const doneSoFar = () => openUrl.length + openPath.length + control.vynAi.uploadAttachment.mock.calls.length
     control.person.answer = () => 'allow_once'
-    for (let moment = 0; moment < 60; moment++) {
-      const before = control.platform.calls.openUrl.length
-      const id = control.request('desktop_open_url', { url: 'https://a.test' })
-      const next = control.request('desktop_open_url', { url: 'https://b.test' })
-      for (let step = 0; step < moment; step++) await (step % 3 ? null : quiet())
+    for (let moment = 0; moment < 160; moment++) {
+      control.nextTurn()
+      await control.clock.pass(60_000)
+      const before = doneSoFar()
+      const [id, next] = [moment, moment + 1].map(at => {
+        const [tool, given] = wishes[at % 4] ?? wishes[0]
+        return control.request(tool, given)
+      })
+      for (let step = 0; step < moment / 2; step++) await (step % 3 ? null : quiet())
       await control.service.stop()
-      const atStop = control.platform.calls.openUrl.length
-      const outcomes = [await control.outcome(id), await control.outcome(next)]
+      const atStop = doneSoFar()
+      const outcomes = [await control.outcome(id ?? 0), await control.outcome(next ?? 0)]
       await quiet()
-      expect(control.platform.calls.openUrl.length, `moment ${moment}`).toBe(atStop)
+      expect(doneSoFar(), `moment ${moment}`).toBe(atStop)
       expect(outcomes.filter(({ status }) => status === 'done')).toHaveLength(atStop - before)
       expect(control.service.snapshot()).toMatchObject({ session: null, consent: null })
       expect(control.platform.browser.strip).toBeNull()
     }
+    expect(doneSoFar()).toBeGreaterThan(0)
   })
 
   it('nobody else gets what was meant for the person who signed out', async () => {
@@ -329,6 +383,11 @@ describe('files', () => {
     expect(await send('link.txt')).toMatchObject({ reason: 'path_not_allowed' })
     expect(await send('empty.txt')).toMatchObject({ reason: 'too_large' })
     expect(control.vynAi.uploadAttachment).toHaveBeenCalledOnce()
+    // The person keeps the folder elsewhere: what counts is where it really lies.
+    await rename(folder(), join(control.root, 'elsewhere'))
+    await symlink(join(control.root, 'elsewhere'), folder())
+    expect(await send('notes.txt')).toMatchObject({ status: 'done' })
+    expect(await send('link.txt')).toMatchObject({ reason: 'path_not_allowed' })
   })
 
   it('are opened by a command that the person has enabled', async () => {
@@ -371,6 +430,12 @@ describe('the service', () => {
     expect(queue).toHaveLength(1)
     service.handleReconcile()
     expect(await outcome(id)).toMatchObject({ status: 'done' })
+  })
+
+  it('is asked again when it may have more than one claim takes', async () => {
+    await allowFirefox()
+    const ids = Array.from({ length: 12 }, () => control.request('desktop_apps_list'))
+    for (const id of ids) expect(await control.outcome(id)).toMatchObject({ status: 'done' })
   })
 
   it('hears nothing of an action that has expired', async () => {

@@ -127,8 +127,8 @@ export class ComputerControlService {
 
   async start(): Promise<void> {
     const { mode } = await this.deps.policy.load()
-    // Not every desktop remembers it.
-    if (mode !== 'off') this.describeOthers(true)
+    // Not every desktop remembers it, and the mode may have been changed in its file.
+    this.describeOthers(mode !== 'off')
   }
 
   // --- What the screens ask ---
@@ -253,7 +253,8 @@ export class ComputerControlService {
     this.deps.helper.cancelAll()
     this.runner.hideBanner()
     if (chat !== null) {
-      this.runner.forgetTurn(chat)
+      if (isPerson) this.runner.refuseTurn(chat)
+      else this.runner.forgetTurn(chat)
       this.audit({
         chat_id: chat,
         action_id: active?.action_id,

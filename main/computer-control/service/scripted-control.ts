@@ -147,8 +147,9 @@ export const scriptedControl = async () => {
   })
 
   let lastId = 0
+  let turn = 1
   const event = (type: string, more: object = {}) =>
-    service.handleRealtimeEvent({ type, chat_id: 7, execution_id: 'one', ...more } as VynAiRealtimeEvent)
+    service.handleRealtimeEvent({ type, chat_id: 7, execution_id: `turn ${turn}`, ...more } as VynAiRealtimeEvent)
 
   return {
     root,
@@ -171,6 +172,10 @@ export const scriptedControl = async () => {
     posted,
     queue,
     event,
+    /** The person has said something new, or the service says so. */
+    nextTurn() {
+      turn++
+    },
     signIn(next: DesktopSession | null) {
       session = next
     },
