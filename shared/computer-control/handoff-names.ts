@@ -1,4 +1,3 @@
-import { hasHiddenCharacters } from '../assistant/fields.ts'
 import { isFileName } from '../file-names.ts'
 
 /** Windows takes these for devices, whatever ending they have. */
@@ -12,6 +11,5 @@ export const isHandoffFileName = (value: unknown): value is string =>
   isFileName(value) &&
   !value.includes(':') &&
   !/[.\s]$/.test(value) &&
-  !hasHiddenCharacters(value) &&
-  !/\p{Cf}/u.test(value) &&
+  !/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u.test(value) &&
   !DEVICE.test(value)

@@ -11,8 +11,9 @@ export const SCREEN_TEXT_TRUNCATED_FLAG = 'truncated'
 export const SCREEN_TEXT_REMOVED_MARKER = '[removed]'
 const TRUNCATED = '\n[truncated]'
 
+/** The last ones spell whole sentences that the assistant could read and nobody else. */
 const NON_PRINTABLE =
-  /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f-\u009f\u200b-\u200f\u2028\u2029\u202a-\u202e\u2060-\u2064\ufeff]/g
+  /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f-\u009f\u00ad\u061c\u180e\u200b-\u200f\u2028-\u202e\u2060-\u206f\ufeff\u{e0000}-\u{e007f}]/gu
 
 /**
  * Written so that no text, however made, takes long: what runs on to a closing sign is only looked for where one
