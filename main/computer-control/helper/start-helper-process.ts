@@ -16,7 +16,9 @@ export const startHelperProcess = (script: string): HelperProcess => {
       if (event === 'exit') child.on('error', () => listener(null))
     },
     kill() {
-      child.kill()
+      // Windows would end it at once, and what it has started would go on.
+      if (child.connected) child.disconnect()
+      else child.kill()
       const timer = setTimeout(() => child.kill('SIGKILL'), ENDING_MS).unref()
       child.once('exit', () => clearTimeout(timer))
     },
