@@ -31,7 +31,7 @@ export interface DesktopOutcome {
 export interface Computer {
   /** Null when none is there. */
   device(): Device | null
-  /** Resolves once the computer has answered; rejects when the turn has ended before. */
+  /** Resolves once the computer has answered, or can't any more; rejects when the turn has ended before. */
   do(step: DesktopStep): Promise<DesktopOutcome>
 }
 
@@ -87,6 +87,11 @@ export class DesktopActions {
         new Promise((resolve, reject) => {
           const { signal } = execution.ended
           signal.throwIfAborted()
+          const expiry = setTimeout(() => {
+            action.status = 'expired'
+            const summary = 'Your computer didn’t answer.'
+            resolve({ status: 'failed', reason: 'timeout', result: { summary } })
+          }, LIFE_MS).unref()
           const action: DesktopAction = {
             id: this.all.length + 1,
             chat,
@@ -97,10 +102,14 @@ export class DesktopActions {
             requestedAt: now(),
             expiresAt: new Date(Date.now() + LIFE_MS).toISOString(),
             finishedAt: null,
-            settle: resolve,
+            settle(outcome) {
+              clearTimeout(expiry)
+              resolve(outcome)
+            },
           }
           this.all.push(action)
           signal.addEventListener('abort', () => {
+            clearTimeout(expiry)
             if (action.finishedAt === null) action.status = 'cancelled'
             reject(signal.reason)
           })
