@@ -76,7 +76,7 @@ const WhatGoesAlong = () => {
   const removeReference = (reference: VynAiReference) =>
     change({
       references: references.filter(held => referenceKey(held) !== referenceKey(reference)),
-      draft: removeMentionText(get().draft, reference),
+      draft: removeMentionText(get().draft, reference, references),
     })
   return (
     <>

@@ -53,6 +53,24 @@ it('takes nothing more of a chat whose events overflowed until it is realigned',
   expect(activity()).not.toBe('Lost')
 })
 
+it('tells once that a chat can’t be brought up to date, not with each further event', async () => {
+  const { assistant, conversation } = await open()
+  const gone = () => new Error('Gone')
+  for (const name of ['events', 'chats', 'messages'] as const)
+    assistant.instead.set(
+      name,
+      Array.from({ length: 9 }, () => gone),
+    )
+  assistant.happen(1, 'progress')
+  assistant.tell(assistant.happen(1, 'progress'))
+  await quiet()
+  expect(conversation.get().error).toBe('Gone')
+  conversation.change({ error: '' })
+  assistant.tell(assistant.happen(1, 'progress'))
+  await quiet()
+  expect(conversation.get().error).toBe('')
+})
+
 it('takes a chat over as it is when its events can’t be had', async () => {
   const { assistant, conversation } = await open()
   assistant.instead.set(

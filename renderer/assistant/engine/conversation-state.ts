@@ -50,6 +50,8 @@ interface EngineState {
   /** The transcript is on its way. What was read of it earlier may be shown meanwhile. */
   chatLoading: boolean
   chats: readonly VynAiChatSummary[]
+  /** The open chat as it was listed last, also when the list has it no more. */
+  openRow: VynAiChatSummary | null
   historyLoading: boolean
   historyError: string
   activityByChat: ReadonlyMap<number, ChatActivity>
@@ -114,6 +116,7 @@ export const emptyConversation = (now: number): ConversationState => ({
   messages: [],
   chatLoading: false,
   chats: [],
+  openRow: null,
   historyLoading: true,
   historyError: '',
   activityByChat: new Map(),

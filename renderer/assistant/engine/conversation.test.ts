@@ -222,4 +222,5 @@ it('lists an archived chat that is opened only until the list is read again', as
   await conversation.openChat(9)
   await quiet()
   expect(conversation.get().chats.map(({ id }) => id)).toEqual([1])
+  expect(conversation.get().openRow?.title).toBe('Talk 9')
 })

@@ -12,7 +12,7 @@ import { ChatEvents } from './chat-events.ts'
 import { type ChangeChats, ChatList } from './chat-list.ts'
 import { ChatRecords } from './chat-records.ts'
 import { type Clock, pageClock } from './clock.ts'
-import type { PageState } from './conversation-state.ts'
+import type { ConversationState, PageState } from './conversation-state.ts'
 import { ConversationStore } from './conversation-store.ts'
 import { DocumentFeedback } from './document-feedback.ts'
 import { Drafts } from './drafts.ts'
@@ -73,10 +73,11 @@ export const createConversation = ({
   const feedback = new DocumentFeedback(store, records, events, list, transcript, control, sender, service, clock)
   const acceptReferences = (references: readonly VynAiReference[]): void => {
     const state = store.get()
+    const all = references.reduce(withReference, state.references)
     store.set({
       projectPageId: null,
-      references: references.reduce(withReference, state.references),
-      draft: references.reduce(appendMentionText, state.draft),
+      references: all,
+      draft: references.reduce((draft, reference) => appendMentionText(draft, reference, all), state.draft),
     })
     page.focusComposer()
   }
@@ -104,11 +105,14 @@ export const createConversation = ({
       return
     }
     transcript.want(chat.id, event.version)
-    if (!chat.isOverflowed) {
-      // It is known already: nothing has changed.
-      if (event.version <= chat.version) return
-      events.receive(chat, event)
+    if (chat.isOverflowed) {
+      // Each further event tries again: a notice for every one of them would help nobody.
+      transcript.reconcile(chat.id).catch(() => undefined)
+      return
     }
+    // It is known already: nothing has changed.
+    if (event.version <= chat.version) return
+    events.receive(chat, event)
     transcript.showFailure(transcript.reconcile(chat.id), chat.id, NOT_RECONCILED)
   }
 
@@ -146,7 +150,14 @@ export const createConversation = ({
     store.set({ now: clock.now() })
   }
 
-  store.subscribe(() => {
+  /** An archived chat leaves the list, but its name stays above it. */
+  const keepOpenRow = ({ chatId, chats, openRow }: ConversationState): void => {
+    const row = chats.find(({ id }) => id === chatId) ?? (openRow?.id === chatId ? openRow : null)
+    if (row !== openRow) store.set({ openRow: row })
+  }
+
+  store.subscribe((state, previous) => {
+    if (state.chats !== previous.chats || state.chatId !== previous.chatId) keepOpenRow(state)
     preview.follow()
     keepTime()
   })

@@ -16,24 +16,40 @@ export const withReference = (
     ? current
     : [...current, reference]
 
-/** Where the first mention begins, or -1. What follows another "@" mentions a folder of that name. */
-const placeOfMention = (draft: string, mention: string): number => {
+/**
+ * Where the reference's first mention begins, or -1. What follows another "@" mentions a folder of that name, and the
+ * message may refer to something whose name only begins with this one.
+ */
+const placeOfMention = (draft: string, mention: string, references: readonly VynAiReference[]): number => {
+  const longer = references
+    .map(({ kind, name }) => mentionText(kind, name))
+    .filter(other => other !== mention && other.startsWith(mention))
+  const isOther = (place: number) => draft[place - 1] === '@' || longer.some(other => draft.startsWith(other, place))
   let place = draft.indexOf(mention)
-  while (place > 0 && draft[place - 1] === '@') place = draft.indexOf(mention, place + 1)
+  while (place >= 0 && isOther(place)) place = draft.indexOf(mention, place + 1)
   return place
 }
 
-export const appendMentionText = (draft: string, { kind, name }: VynAiReference): string => {
+/** `references` are those of the whole message. */
+export const appendMentionText = (
+  draft: string,
+  { kind, name }: VynAiReference,
+  references: readonly VynAiReference[],
+): string => {
   const mention = mentionText(kind, name)
-  if (placeOfMention(draft, mention) >= 0) return draft
+  if (placeOfMention(draft, mention, references) >= 0) return draft
   const before = draft.trimEnd()
   return `${before}${before && ' '}${mention} `
 }
 
 /** Takes the reference's first mention out of the draft, with one space after it. */
-export const removeMentionText = (draft: string, { kind, name }: VynAiReference): string => {
+export const removeMentionText = (
+  draft: string,
+  { kind, name }: VynAiReference,
+  references: readonly VynAiReference[],
+): string => {
   const mention = mentionText(kind, name)
-  const start = placeOfMention(draft, mention)
+  const start = placeOfMention(draft, mention, references)
   if (start === -1) return draft
   const rest = draft.slice(start + mention.length)
   return draft.slice(0, start) + (rest.startsWith(' ') ? rest.slice(1) : rest)

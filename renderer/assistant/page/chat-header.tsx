@@ -14,12 +14,13 @@ import { AutomationsLink, ConnectionsLink } from './header-links.tsx'
 import type { Rail } from './rail-place.ts'
 import { TurnStatus } from './turn-status.tsx'
 
-/** The open chat, live or archived. */
+/** The open chat, live or archived. Until the archived ones have been read, it is known from when it was opened. */
 const useOpenChat = () => {
   const chatId = useConversationState(state => state.chatId)
   const live = useConversationState(({ chats }) => chats.find(({ id }) => id === chatId))
   const archived = useLibraryState(state => state.archived?.find(({ id }) => id === chatId))
-  return { isNew: chatId === null, chat: live ?? archived }
+  const last = useConversationState(({ openRow }) => openRow)
+  return { isNew: chatId === null, chat: live ?? archived ?? last }
 }
 
 const Heading = ({ onOpenProject }: { onOpenProject: (projectId: number) => void }) => {
