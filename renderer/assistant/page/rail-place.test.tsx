@@ -32,6 +32,20 @@ it.each([
   expect(isOpen()).toBe(open)
 })
 
+it('makes room for the conversation in a window that becomes narrow, and comes back with the room', () => {
+  const resize = (width: number) => {
+    window.innerWidth = width
+    fireEvent(window, new Event('resize'))
+    return isOpen()
+  }
+  window.innerWidth = 1440
+  render(<Page />)
+  expect([resize(900), resize(1440)]).toEqual(['false', 'true'])
+  resize(900)
+  fireEvent.click(toggle())
+  expect([isOpen(), resize(1440)]).toEqual(['true', 'true'])
+})
+
 it('closes by Escape, but after the menu that is open above it', async () => {
   window.innerWidth = 1440
   render(<Page />)

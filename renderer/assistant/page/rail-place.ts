@@ -1,9 +1,24 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 
 /** In a window of at most this width the chats lie over the conversation. */
 const RAIL_BREAKPOINT = 1000
 
 const isNarrow = () => window.innerWidth <= RAIL_BREAKPOINT
+
+const onResize = (listener: () => void) => {
+  window.addEventListener('resize', listener)
+  return () => window.removeEventListener('resize', listener)
+}
+
+/**
+ * Whether something beside the conversation is open. It never comes to lie over the conversation by itself: in a window
+ * that has become narrow it waits until it is opened there, or until it has its room again.
+ */
+export const usePlaceBeside = (isOpenAtFirst: () => boolean) => {
+  const place = useSyncExternalStore(onResize, () => (isNarrow() ? 'over' : 'beside'))
+  const [open, setOpen] = useState(() => ({ over: false, beside: isOpenAtFirst() }))
+  return [open[place], (next: boolean) => setOpen(last => ({ ...last, [place]: next }))] as const
+}
 
 /** What floats above the page has its own use for the key. */
 const floating = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]'
@@ -35,7 +50,7 @@ export const useEscape = (active: boolean, onEscape: () => void): void => {
  * something else.
  */
 export const useRail = ({ keepsOpen = false } = {}) => {
-  const [open, setOpen] = useState(() => !isNarrow())
+  const [open, setOpen] = usePlaceBeside(() => !isNarrow())
   const toggle = useRef<HTMLButtonElement>(null)
   const close = () => {
     setOpen(false)

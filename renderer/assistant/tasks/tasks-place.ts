@@ -1,5 +1,5 @@
-import { useRef, useState } from 'react'
-import { useEscape } from '../page/rail-place.ts'
+import { useRef } from 'react'
+import { useEscape, usePlaceBeside } from '../page/rail-place.ts'
 
 /** In a narrower window the tasks never open by themselves, and Escape closes them. */
 const TASKS_BREAKPOINT = 1100
@@ -31,7 +31,7 @@ const keepDismissed = (dismissed: boolean): void => {
  * Escape is for something else.
  */
 export const useTasks = ({ keepsOpen = false } = {}) => {
-  const [open, setOpen] = useState(false)
+  const [open, setOpen] = usePlaceBeside(() => false)
   const dismissed = useRef<boolean | null>(null)
   const toggle = useRef<HTMLButtonElement>(null)
   dismissed.current ??= readDismissed()
