@@ -1,12 +1,12 @@
 import { useQuery } from '@tanstack/react-query'
 import { FILES_PAGE_SIZE, type FilesListing } from '../../shared/workspace-files.ts'
-import { type Reading, usePageNumber, useReading } from '../kit/index.ts'
+import { type NumberedPages, type Reading, usePageNumber, useReading } from '../kit/index.ts'
 import { files } from './files-bridge.ts'
 
 export interface Listing extends Reading {
   /** While another page of the same folder is read, the one before, for its counts. */
   listing?: FilesListing
-  pages: { current: number; count: number; turnTo: (page: number) => void }
+  pages: NumberedPages
 }
 
 /** One page of a folder, or of what a search finds. Everything that changes files makes all keys under "files" stale. */

@@ -57,7 +57,7 @@ export {
   resolveCurrency,
 } from './number-format.ts'
 export { useOneRun } from './one-run.ts'
-export { usePageNumber } from './page-number.ts'
+export { type NumberedPages, usePageNumber } from './page-number.ts'
 export { EmptyState, ErrorState, PageLoader, StateView } from './page-states.tsx'
 export { PickDialog } from './pick-dialog.tsx'
 export { Picture } from './picture.tsx'

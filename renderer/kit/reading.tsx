@@ -57,8 +57,17 @@ export const useReading = (read: Read): Reading => {
   }
 }
 
-export const RetryButton = ({ busy, retry }: Omit<ReadProblem, 'message'>) => (
-  <Button variant="text" size="small" icon={RefreshCw} loading={busy} onClick={retry}>
+export const RetryButton = ({
+  busy = false,
+  retry,
+  label,
+}: {
+  busy?: boolean
+  retry: () => void
+  /** Tells assistive technology what is tried again. */
+  label?: string
+}) => (
+  <Button variant="text" size="small" icon={RefreshCw} aria-label={label} loading={busy} onClick={retry}>
     Try again
   </Button>
 )

@@ -1,6 +1,6 @@
-import { KanbanSquare, Pencil, Printer, RefreshCw, Save, Trash2 } from 'lucide-react'
+import { KanbanSquare, Pencil, Printer, Save, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { Button, ConfirmDialog, Notice } from '../kit/index.ts'
+import { Button, ConfirmDialog, Notice, RetryButton } from '../kit/index.ts'
 import { navigate, pathSegment } from '../shell/index.ts'
 import type { RecordActions } from './record-actions.ts'
 import styles from './record-detail.module.css'
@@ -97,17 +97,7 @@ export const ActionRow = ({
         ))}
       </div>
       {messages.map(({ text, retry }) => (
-        <Notice
-          key={text}
-          tone="danger"
-          action={
-            retry && (
-              <Button variant="text" size="small" icon={RefreshCw} onClick={() => void retry.refetch()}>
-                Try again
-              </Button>
-            )
-          }
-        >
+        <Notice key={text} tone="danger" action={retry && <RetryButton retry={() => void retry.refetch()} />}>
           {text}
         </Notice>
       ))}

@@ -28,7 +28,7 @@ export { type CsvFile, ExportButton, useCsvExport } from './csv-export.tsx'
 export { DetailFrame } from './detail-frame.tsx'
 export { useKeptAnswer } from './kept-answer.ts'
 export { NameCell, StackedCell } from './list-cells.tsx'
-export { OptionsSheet, type SheetOption } from './options-sheet.tsx'
+export { knownOption, OptionsSheet } from './options-sheet.tsx'
 export { EXPORT_LIMIT, readAllPages } from './read-all-pages.ts'
 export { archiveRecord, deleteBusinessContact, refreshAfter, refreshAfterContactDelete } from './record-changes.ts'
 export {

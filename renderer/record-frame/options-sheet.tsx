@@ -3,7 +3,7 @@ import { Fragment, type ReactNode, useRef } from 'react'
 import { classes, Dialog, Skeleton, Spinner } from '../kit/index.ts'
 import styles from './options-sheet.module.css'
 
-export interface SheetOption {
+interface SheetOption {
   label: string
   icon: LucideIcon
   /** Stands last, after a line. */
@@ -12,6 +12,10 @@ export interface SheetOption {
   running?: boolean
   onSelect: () => void
 }
+
+/** One option for the sheet, or none where it isn't offered; `reading` while that isn't known yet. */
+export const knownOption = (offered: boolean, reading: boolean, option: SheetOption): (SheetOption | null)[] =>
+  offered || option.running ? [option] : reading ? [null] : []
 
 /**
  * What can be done with one row of a list. An option is `null` while it isn't known whether there is one: then its place

@@ -4,7 +4,7 @@ import { type InfiniteData, keepPreviousData, useInfiniteQuery, useQuery } from 
 import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import type { GetEndpoint } from '../../shared/endpoint-policy.ts'
 import type { RecordPage, RecordSummary } from '../../shared/records.ts'
-import { type Reading, type useNextPageSentinel, usePageNumber, useReading } from '../kit/index.ts'
+import { type NumberedPages, type Reading, type useNextPageSentinel, usePageNumber, useReading } from '../kit/index.ts'
 import { readBusiness } from '../shell/index.ts'
 
 const PAGE_SIZE = 20
@@ -34,8 +34,7 @@ export interface Records<Row extends Listed, Page = RecordPage<Row>> extends Rea
   next?: Parameters<typeof useNextPageSentinel>[0]
   /** Hears which rows are drawn, the last one excluded. */
   onDraw?: (first: number, last: number) => void
-  /** Of a list in numbered pages. */
-  pages?: { current: number; count: number; turnTo: (page: number) => void }
+  pages?: NumberedPages
 }
 
 const read = <Page>({ endpoint = 'list_records', params, pageSize = PAGE_SIZE }: RecordsRequest, page: number) =>

@@ -6,6 +6,7 @@ import {
   formatMoney,
   formatQuantity,
   Money,
+  type NumberedPages,
   type Reading,
   RecordList,
   RecordListFailure,
@@ -73,7 +74,7 @@ export const ReportFrame = <Row,>({
   keyOf: (row: Row) => string
   answer?: { window?: ReportWindow; untimedInvoices: number }
   reading: Reading
-  pages?: { current: number; count: number; turnTo: (page: number) => void }
+  pages?: NumberedPages
 }) => {
   const layout = { '--columns': columns.map(({ width }) => width).join(' ') } as CSSProperties
   const window = answer?.window

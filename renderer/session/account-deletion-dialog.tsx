@@ -9,7 +9,7 @@ import type {
 } from '../../shared/account-deletion.ts'
 import type { BrowserProvider, RendererSession } from '../../shared/session.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { Button, Dialog, messageOf, Notice, Spinner, TextArea, TextField } from '../kit/index.ts'
+import { Button, Dialog, messageOf, Notice, RetryButton, Spinner, TextArea, TextField } from '../kit/index.ts'
 import styles from './account-deletion-dialog.module.css'
 
 type Method = AccountDeletionIdentityCheck['method']
@@ -146,16 +146,7 @@ export const AccountDeletionDialog = ({ session, onClose, onAccessRevoked }: Acc
         {policy && !receipt && <Consequences policy={policy} />}
         {!loading && error && (
           <div ref={bringIntoView}>
-            <Notice
-              tone="danger"
-              action={
-                !workflow && (
-                  <Button variant="text" onClick={() => void load()}>
-                    Try again
-                  </Button>
-                )
-              }
-            >
+            <Notice tone="danger" action={!workflow && <RetryButton retry={() => void load()} />}>
               {error}
             </Notice>
           </div>

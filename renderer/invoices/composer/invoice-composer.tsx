@@ -9,6 +9,7 @@ import {
   ErrorState,
   Notice,
   PageLoader,
+  RetryButton,
   resolveCurrency,
   TextArea,
   useOneRun,
@@ -191,12 +192,12 @@ export const SalesInvoiceComposer = ({
         )}
         {locationLost && <Notice tone="danger">{LOST_LOCATION}</Notice>}
         {stored.error && (
-          <Notice tone="danger" action={<Retry onClick={() => void stored.refetch()} />}>
+          <Notice tone="danger" action={<RetryButton retry={() => void stored.refetch()} />}>
             The latest draft could not be refreshed. Your unsaved changes have been kept.
           </Notice>
         )}
         {held && asked.error && (
-          <Notice tone="danger" action={<Retry onClick={() => void asked.refetch()} />}>
+          <Notice tone="danger" action={<RetryButton retry={() => void asked.refetch()} />}>
             Invoice options could not be refreshed. Your draft has been kept.
           </Notice>
         )}
@@ -255,9 +256,3 @@ export const SalesInvoiceComposer = ({
     </>
   )
 }
-
-const Retry = ({ onClick }: { onClick: () => void }) => (
-  <Button variant="text" onClick={onClick}>
-    Try again
-  </Button>
-)

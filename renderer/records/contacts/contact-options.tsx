@@ -1,14 +1,14 @@
 import { useQuery } from '@tanstack/react-query'
-import { Archive, ArchiveRestore, FilePlus2, PanelRight, Pencil, RefreshCw, Trash2 } from 'lucide-react'
+import { Archive, ArchiveRestore, FilePlus2, PanelRight, Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { ContactKind } from '../../../shared/contact-access.ts'
 import type { ContactSummary, RecordDetail } from '../../../shared/records.ts'
-import { Button, ConfirmDialog, Notice } from '../../kit/index.ts'
+import { ConfirmDialog, Notice, RetryButton } from '../../kit/index.ts'
 import {
+  knownOption,
   OptionsSheet,
   readAgain,
   recordDetailQuery,
-  type SheetOption,
   useReadSinceOpened,
 } from '../../record-frame/index.ts'
 import { displayName, navigate, pathSegment } from '../../shell/index.ts'
@@ -72,9 +72,6 @@ export const ContactOptions = ({
     onClose()
     navigate(path)
   }
-  /** Null until it is known. */
-  const known = (offered: boolean, reading: boolean, option: SheetOption): (SheetOption | null)[] =>
-    offered || option.running ? [option] : reading ? [null] : []
 
   const path = `/contacts/${kind}/${pathSegment(id)}`
   return (
@@ -86,23 +83,23 @@ export const ContactOptions = ({
       onClose={onClose}
       options={[
         { label: 'View details', icon: PanelRight, onSelect: leadTo(path) },
-        ...known(kind === 'customer' && canAddToInvoice, false, {
+        ...knownOption(kind === 'customer' && canAddToInvoice, false, {
           label: 'Add to Invoice',
           icon: FilePlus2,
           onSelect: leadTo(`/sales/new/customer/${pathSegment(id)}`),
         }),
-        ...known(canEdit && editor.data?.actions?.canEdit === true, editor.isLoading, {
+        ...knownOption(canEdit && editor.data?.actions?.canEdit === true, editor.isLoading, {
           label: 'Edit',
           icon: Pencil,
           onSelect: leadTo(`${path}/edit`),
         }),
-        ...known(offersArchive, kind === 'supplier' && canArchive && record.isFetching, {
+        ...knownOption(offersArchive, kind === 'supplier' && canArchive && record.isFetching, {
           label: archived ? 'Restore supplier' : 'Archive supplier',
           icon: archived ? ArchiveRestore : Archive,
           running: running === 'archive',
           onSelect: () => changeArchive(contact, revalidate('Archive')),
         }),
-        ...known(offersDelete, canDelete && record.isFetching, {
+        ...knownOption(offersDelete, canDelete && record.isFetching, {
           label: 'Delete',
           icon: Trash2,
           danger: true,
@@ -115,15 +112,10 @@ export const ContactOptions = ({
         <Notice
           tone="danger"
           action={
-            <Button
-              variant="text"
-              size="small"
-              icon={RefreshCw}
-              aria-label={canArchive ? 'Retry actions check' : 'Retry delete check'}
-              onClick={() => void record.refetch()}
-            >
-              Try again
-            </Button>
+            <RetryButton
+              label={canArchive ? 'Retry actions check' : 'Retry delete check'}
+              retry={() => void record.refetch()}
+            />
           }
         >
           {canArchive ? 'Available actions could not be checked.' : 'Delete availability could not be checked.'}

@@ -1,16 +1,16 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { Archive, ArchiveRestore, PanelRight, Pencil, RefreshCw, Trash2 } from 'lucide-react'
+import { Archive, ArchiveRestore, PanelRight, Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { RecordSummary } from '../../../shared/records.ts'
-import { Button, ConfirmDialog, Notice, useOneRun } from '../../kit/index.ts'
+import { ConfirmDialog, Notice, RetryButton, useOneRun } from '../../kit/index.ts'
 import {
   archiveRecord,
+  knownOption,
   NameCell,
   OptionsSheet,
   readAgain,
   recordDetailQuery,
-  type SheetOption,
   useReadSinceOpened,
 } from '../../record-frame/index.ts'
 import { navigate, pathSegment, writeBusiness } from '../../shell/index.ts'
@@ -88,9 +88,6 @@ export const ProductOptions = ({
     onClose()
     navigate(path)
   }
-  /** Null until it is known. */
-  const known = (offered: boolean, reading: boolean, option: SheetOption): (SheetOption | null)[] =>
-    offered || option.running ? [option] : reading ? [null] : []
   const unread = record.error ?? form.error
 
   const path = `/inventory/${pathSegment(id)}`
@@ -108,18 +105,18 @@ export const ProductOptions = ({
       unknownLabel="Loading available actions…"
       options={[
         { label: 'View product', icon: PanelRight, onSelect: leadTo(path) },
-        ...known(canEdit && granted?.canEdit === true, canEdit && readingForm, {
+        ...knownOption(canEdit && granted?.canEdit === true, canEdit && readingForm, {
           label: 'Edit product',
           icon: Pencil,
           onSelect: leadTo(`${path}/edit`),
         }),
-        ...known(offersArchive, canArchive && record.isFetching, {
+        ...knownOption(offersArchive, canArchive && record.isFetching, {
           label: archived ? 'Restore product' : 'Archive product',
           icon: archived ? ArchiveRestore : Archive,
           running: running === 'archive',
           onSelect: () => start('archive', changeArchive),
         }),
-        ...known(offersDelete, canDelete && readingForm, {
+        ...knownOption(offersDelete, canDelete && readingForm, {
           label: 'Delete product',
           icon: Trash2,
           danger: true,
@@ -132,17 +129,12 @@ export const ProductOptions = ({
         <Notice
           tone="danger"
           action={
-            <Button
-              variant="text"
-              size="small"
-              icon={RefreshCw}
-              onClick={() => {
+            <RetryButton
+              retry={() => {
                 void record.refetch()
                 if (needsForm && isFresh) void form.refetch()
               }}
-            >
-              Try again
-            </Button>
+            />
           }
         >
           {unread.message}
