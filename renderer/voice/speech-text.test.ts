@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { speakInline, speechTextForReadAloud, splitSpeechChunks } from './speech-text.ts'
+import { speakInline, speechPieces, speechTextForReadAloud, splitSpeechChunks } from './speech-text.ts'
 
 it.each([
   ['**Total:** 5k units & 20% off', 'Total: 5 thousand units and 20 percent off'],
@@ -46,3 +46,12 @@ it('cuts long texts between words, and never through a character', () => {
   expect(chunks.every(({ length }) => length <= 1200)).toBe(true)
   expect(chunks.join(' ')).toBe(words.replace(/ +/g, ' '))
 })
+
+it.each([
+  ['Sold 3.5 kg, e.g. tea. Paid? Yes!', ['Sold 3.5 kg, e.g. tea.', 'Paid?', 'Yes!']],
+  [
+    `Of 3,000 invoices, as of today, ${'many '.repeat(20)}are late. All are sent.`,
+    ['Of 3,000 invoices, as of today,', `${'many '.repeat(20)}are late.`, 'All are sent.'],
+  ],
+  ['a'.repeat(100), ['a'.repeat(100)]],
+])('says %j in pieces that are soon ready', (text, pieces) => expect(speechPieces(text)).toEqual(pieces))

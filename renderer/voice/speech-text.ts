@@ -133,6 +133,17 @@ export const splitSpeechChunks = (text: string): string[] => {
   return rest === '' ? chunks : [...chunks, rest]
 }
 
+/** A voice has so much ready before anyone waits for it. */
+const QUICK_START = /^.{20,79}[,;:](?= )/
+
+/** Pieces to be synthesized one by one: sentences, the first of them cut at a pause when it is long. */
+export const speechPieces = (text: string): string[] => {
+  const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' }).segment(text)
+  const [first = '', ...others] = Array.from(sentences, ({ segment }) => segment.trim())
+  const start = first.length > 80 && QUICK_START.exec(first)?.[0]
+  return start ? [start, first.slice(start.length).trim(), ...others] : [first, ...others]
+}
+
 /** What is said of a reply, sentence by sentence. */
 export const speechTextForReadAloud = (markdown: unknown): { chunks: string[] } => {
   const reply = new SpokenReply()

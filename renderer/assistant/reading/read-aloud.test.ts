@@ -2,7 +2,6 @@ import { expect, it, vi } from 'vitest'
 import { createStore } from 'zustand/vanilla'
 import { ManualClock, quiet } from '../../../main/core/manual-clock.ts'
 import type { VynAiJob, VynAiSpeech, VynAiSpeechReceipt } from '../../../shared/assistant/index.ts'
-import type { SpokenAudio } from '../../../shared/voice.ts'
 import type { ConversationState } from '../engine/index.ts'
 import { job } from '../engine/scripted-assistant.ts'
 import { ReadAloud } from './read-aloud.ts'
@@ -12,13 +11,12 @@ const speech = (summary: string): VynAiSpeech => ({ summary, language: 'en', gen
 const ready = { manifestLoaded: true, models: [{ kind: 'tts', phase: 'ready' }] }
 
 const create = ({ models = ready as object } = {}) => {
-  const state = createStore<Pick<ConversationState, 'chatId' | 'viewVersion' | 'jobs' | 'error'>>(() => ({
+  const state = createStore<Pick<ConversationState, 'chatId' | 'jobs' | 'error'>>(() => ({
     chatId: 1,
-    viewVersion: 1,
     jobs: [],
     error: '',
   }))
-  const said: { text: string; end: (spoken?: SpokenAudio | null) => void }[] = []
+  const said: { text: string; end: (isSaid?: boolean) => void }[] = []
   const waiting = new Set<() => void>()
   const requestSpeech = vi.fn(async (): Promise<VynAiSpeechReceipt> => ({ job: job(3) }))
   const messages = vi.fn(async (_input: object) => ({ messages: [{ id: 7 }] as object[] }))
@@ -37,9 +35,9 @@ const create = ({ models = ready as object } = {}) => {
     queue: {
       speak: text =>
         new Promise(resolve => {
-          const end = (spoken: SpokenAudio | null = {} as SpokenAudio) => resolve(spoken)
+          const end = (isSaid = true) => resolve(isSaid)
           said.push({ text, end })
-          waiting.add(() => end(null))
+          waiting.add(() => end(false))
         }),
       stop() {
         for (const end of waiting) end()

@@ -62,6 +62,7 @@ export class ReadAloud {
   }
 
   openVoiceSettings(voiceSettingsOpen: boolean): void {
+    if (voiceSettingsOpen) void this.options.voice.refreshModels()
     this.store.setState({ voiceSettingsOpen })
   }
 
@@ -84,8 +85,7 @@ export class ReadAloud {
     if (player.available()) player.audioContext()
     this.intent = { messageId: message.id, mode }
     const { token } = this
-    const { viewVersion } = conversation.get()
-    const isOwned = () => this.token === token && conversation.get().viewVersion === viewVersion
+    const isOwned = () => this.token === token
 
     if (!voice.get().models) await voice.refreshModels()
     if (!isOwned()) return

@@ -27,16 +27,12 @@ const Settings = ({ voice, readAloud }: PageVoice) => {
 const Control = (page: PageVoice) => {
   const isTalking = useIsTalking()
   const isOpen = useReading(page, state => state.voiceSettingsOpen)
-  const toggle = (open: boolean) => {
-    if (open) void page.voice.refreshModels()
-    page.readAloud.openVoiceSettings(open)
-  }
   return (
     <Popover
       label="Voice settings"
       width={448}
       open={isOpen}
-      onOpenChange={toggle}
+      onOpenChange={open => page.readAloud.openVoiceSettings(open)}
       trigger={
         <Button
           variant="ghost"
