@@ -19,7 +19,7 @@ const onReplaced = vi.fn()
 
 const pack = (...files: string[]) => {
   const source = mkdtempSync(join(folder, 'source-'))
-  mkdirSync(join(source, 'voice-clara/data'), { recursive: true })
+  mkdirSync(join(source, files.includes('data') ? 'voice-clara' : 'voice-clara/data'), { recursive: true })
   for (const file of files) writeFileSync(join(source, 'voice-clara', file), 'x'.repeat(300_000))
   return execFileSync('tar', ['-C', source, '-cj', 'voice-clara'])
 }
@@ -83,6 +83,11 @@ it.each([
   ['a shorter body', () => offer(archive, { size: archive.length + 1 }), 'download ended early'],
   ['a longer body', () => offer(archive, { size: archive.length - 1 }), 'larger than the manifest says'],
   ['a missing file', () => offer(pack('voice.onnx')), 'The Clara model archive is missing tokens.txt.'],
+  [
+    'a file for a folder',
+    () => offer(pack('voice.onnx', 'tokens.txt', 'data')),
+    'The Clara model archive is missing data.',
+  ],
   ['no archive', () => offer(Buffer.from('no archive')), 'No magic number found'],
 ])('leaves nothing behind after %s', async (_, change, sentence) => {
   change()

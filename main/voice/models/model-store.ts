@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { access, mkdir, readFile, rename, rm } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fields, parseJson } from '../../../shared/plain-checks.ts'
 import type { VoiceModelPhase, VoiceModelSnapshot, VoiceModelStatus } from '../../../shared/voice.ts'
@@ -40,7 +40,14 @@ interface VoiceModelStoreOptions {
   onReplaced?: () => void
 }
 
-const filesOf = ({ files }: VoiceModelEntry): string[] => Object.values(files)
+/** The first of the model's files that isn't in the folder as what it should be; null when all are. */
+const missingFrom = async (folder: string, { files }: VoiceModelEntry): Promise<string | null> => {
+  for (const [use, name] of Object.entries(files)) {
+    const found = await stat(join(folder, name)).catch(() => null)
+    if (found?.isDirectory() !== (use === 'dataDir')) return name
+  }
+  return null
+}
 const messageOf = (failure: unknown, otherwise: string): string =>
   failure instanceof Error && failure.message !== '' ? failure.message : otherwise
 const UNREADABLE = 'The voice model manifest could not be read.'
@@ -93,10 +100,10 @@ export class VoiceModelStore {
     try {
       const marker = fields(parseJson(await readFile(join(this.modelDir(entry), READY_MARKER), 'utf8')))
       if (!digestsMatch(entry.sha256, marker.sha256)) return false
-      await Promise.all(filesOf(entry).map(file => access(join(this.modelDir(entry), file))))
     } catch {
-      return false // Something of it is missing.
+      return false // Nothing was installed there.
     }
+    if (await missingFrom(this.modelDir(entry), entry)) return false
     this.ready.set(entry.id, entry.sha256)
     return true
   }
@@ -243,10 +250,8 @@ export class VoiceModelStore {
       await remove(staging)
       await update('extracting', 0)
       await this.extract(archive, entry, staging, during('extracting'))
-      for (const file of filesOf(entry))
-        await access(join(staging, file)).catch(() => {
-          throw new Error(`The ${label} model archive is missing ${file}.`)
-        })
+      const missing = await missingFrom(staging, entry)
+      if (missing) throw new Error(`The ${label} model archive is missing ${missing}.`)
       const marker = { sha256: entry.sha256, readyAt: new Date(this.now()).toISOString() }
       await new StateFile(join(staging, READY_MARKER)).replace(JSON.stringify(marker))
       const replaces = existsSync(this.modelDir(entry))
