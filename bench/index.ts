@@ -31,7 +31,7 @@ const figures: Figure[] = []
 // One after the other: they would disturb each other.
 for (const measure of measurements) figures.push(...(await measure()))
 
-const digits = (value: number) => value.toFixed(value < 10 ? 2 : 0)
+const digits = (value: number) => (value < 0.1 ? value.toPrecision(2) : value.toFixed(value < 10 ? 2 : 0))
 const width = Math.max(...figures.map(figure => figure.name.length))
 for (const { name, value, unit, limit } of figures) {
   // Not a number counts as broken too.

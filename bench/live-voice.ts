@@ -1,5 +1,6 @@
 // A conversation by voice: what the application adds to the time that the assistant takes, and how fast it falls silent.
 
+import type { Page } from 'puppeteer-core'
 import { recording } from '../e2e/microphone.ts'
 import { Application, until } from '../e2e/running-application.ts'
 import { signedInAs, signIn } from '../e2e/sign-in-page.ts'
@@ -8,6 +9,54 @@ import type { LiveVoiceMetrics } from '../shared/live-voice.ts'
 import { type Figure, median, milliseconds } from './figure.ts'
 
 const ROUNDS = 7
+
+/** Keeps in `silenced` how long the assistant still sounds, each time, after the second loud chunk spoken over it. */
+const watchInterruptions = (page: Page) =>
+  page.evaluate(() => {
+    const silenced: number[] = []
+    Object.assign(window, { silenced })
+    const taps = new Map<BaseAudioContext, AnalyserNode>()
+    const samples = new Float32Array(256)
+    const isHeard = () =>
+      [...taps.values()].some(tap => {
+        tap.getFloatTimeDomainData(samples)
+        return samples.some(sample => sample !== 0)
+      })
+    const { connect } = AudioNode.prototype as unknown as { connect: (this: AudioNode, to: AudioNode) => AudioNode }
+    const connectTapped = function (this: AudioNode, to: AudioNode) {
+      if (to !== this.context.destination) return connect.call(this, to)
+      let tap = taps.get(this.context)
+      if (!tap) {
+        tap = new AnalyserNode(this.context, { fftSize: samples.length })
+        connect.call(tap, to)
+        taps.set(this.context, tap)
+      }
+      return connect.call(this, tap)
+    }
+    Object.assign(AudioNode.prototype, { connect: connectTapped })
+
+    let loudChunks = 0
+    const hear = ({ data }: MessageEvent<{ rms: number }>) => {
+      loudChunks = data.rms < 0.025 ? 0 : loudChunks + 1
+      if (loudChunks !== 2 || !isHeard()) return
+      const begun = performance.now()
+      let silentSince: number | null = null
+      const polling = setInterval(() => {
+        const now = performance.now()
+        silentSince = isHeard() ? null : (silentSince ?? now)
+        // Longer than any pause between its words.
+        if (now - begun < 500) return
+        clearInterval(polling)
+        silenced.push((silentSince ?? now) - begun)
+      })
+    }
+    window.AudioWorkletNode = class extends AudioWorkletNode {
+      constructor(...given: ConstructorParameters<typeof AudioWorkletNode>) {
+        super(...given)
+        this.port.addEventListener('message', hear)
+      }
+    }
+  })
 
 export const liveVoiceFigures = async (): Promise<Figure[]> => {
   const services = await startServices()
@@ -29,6 +78,7 @@ export const liveVoiceFigures = async (): Promise<Figure[]> => {
         if (event.type === 'performance' && event.metrics.end_of_turn_ms !== undefined) keepMetrics(event.metrics)
       })
     })
+    await watchInterruptions(page)
     await page.locator('[aria-label="Start live voice"]').click()
     await page.locator('summary::-p-text(Connection details)').click()
     const measured = (label: string): Promise<number> =>
@@ -42,17 +92,16 @@ export const liveVoiceFigures = async (): Promise<Figure[]> => {
       )
 
     const added: number[] = []
-    const silenced: number[] = []
     for (let round = 0; round <= ROUNDS; round++) {
       await until('an answer', () => service.length > round)
       await until('its sound', () => page.evaluate("document.body.innerText.includes('Vyn AI is speaking')"))
       const { end_of_turn_ms = Number.NaN, first_audio_ms = Number.NaN } = service[round] ?? {}
       added.push((await measured('Response delay')) - end_of_turn_ms - first_audio_ms)
-      if (round > 0) silenced.push(await measured('Local interruption'))
     }
+    const silenced = (await page.evaluate('silenced')) as number[]
     return [
       ...milliseconds({ 'added to the time until the assistant answers aloud': median(added.slice(1)) }, 100),
-      ...milliseconds({ 'from speaking over the assistant until it is silent': median(silenced) }, 50),
+      ...milliseconds({ 'from the second loud chunk over the assistant until it is silent': median(silenced) }, 50),
     ]
   } finally {
     await application.close()

@@ -82,7 +82,8 @@ export const speechFigures = async (): Promise<Figure[]> => {
     }
     return [
       ...milliseconds({ 'from the click until a reply is heard': median(times.slice(1)) }, 500),
-      { name: 'speaking a text, against its length when heard', value: median(rates), unit: '×', limit: 0.5 },
+      // The local voices take next to no time themselves: the rest is ours, and must leave real ones theirs.
+      { name: 'speaking a text, against its length when heard', value: median(rates), unit: '×', limit: 0.05 },
       ...milliseconds(
         {
           'longest stop of the main process while it speaks': median(stops),
