@@ -9,7 +9,7 @@ import { startProxy } from '../../platform/proxy.fixture.ts'
 import { channels } from '../../shared/channels.ts'
 import type { OrvantaEvent } from '../../shared/realtime.ts'
 import { createConfigReader } from '../core/config.ts'
-import { createHttp, type HttpRequest, type Log, NoAnswerError, systemClock } from '../core/index.ts'
+import { type Clock, createHttp, type HttpRequest, type Log, NoAnswerError, systemClock } from '../core/index.ts'
 import { ManualClock } from '../core/manual-clock.ts'
 import { answerWith } from '../core/scripted-http.ts'
 import type { DesktopSession } from '../identity/index.ts'
@@ -51,6 +51,7 @@ describe('with the services', () => {
   let screens: ReturnType<typeof createScreens>
   let refusals: string[]
   let warnings: string[]
+  let waits: number[]
   const patience = { timeout: 10_000 }
 
   beforeEach(() => {
@@ -58,8 +59,16 @@ describe('with the services', () => {
     screens = createScreens()
     refusals = []
     warnings = []
+    waits = []
     const log: Log = (level, message) => void (level === 'warn' && warnings.push(message))
-    const outside = { http: createHttp(), clock: systemClock, log, network: createNetwork({}) }
+    const clock: Clock = {
+      now: systemClock.now,
+      after(milliseconds, run) {
+        waits.push(milliseconds)
+        return systemClock.after(milliseconds, run)
+      },
+    }
+    const outside = { http: createHttp(), clock, log, network: createNetwork({}) }
     realtime = new RealtimeService(screens.liveWindow, vynApiUrl, outside)
     realtime.setAuthExpiryHandler(reason => refusals.push(reason))
     realtime.setEnterpriseVynAiAuthExpiryHandler(reason => refusals.push(`enterprise ${reason}`))
@@ -151,6 +160,8 @@ describe('with the services', () => {
     await status().toBe('live')
     await expect.poll(() => readings, patience).toBeGreaterThan(0)
     await expect.poll(() => switches.pushToAssistant('mara', 'vyn-ai.event', {}), patience).toBe(1)
+    // The chats are read at once for the channel that tells of them, and for no other.
+    expect(waits.filter(wait => wait === 1)).toHaveLength(1)
 
     const chat = await switches.say('mara', 'How are sales?', { workspace })
     await expect.poll(() => told(channels.realtimeVynAiEvent).at(-1)?.type, patience).toBe('completed')

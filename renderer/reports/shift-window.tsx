@@ -75,6 +75,7 @@ export const useReportScope = (): ReportScope => {
             <DateField
               label="Business date"
               quietLabel
+              rested
               value={window.businessDate}
               onChange={businessDate => businessDate && choose({ ...window, businessDate })}
             />

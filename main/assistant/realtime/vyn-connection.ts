@@ -182,12 +182,14 @@ export class VynConnection {
     whileCurrent: <T extends unknown[]>(act: (...details: T) => void) => (...details: T) => void,
   ): void {
     const { log, telemetry } = this.outside
+    const ownChannel = userId !== undefined && vynAiChannel !== name
     const channel = pusher.subscribe(name)
     channel.bind(
       'pusher:subscription_succeeded',
       whileCurrent(() => {
         this.vynRetryAttempt = 0
-        this.listener.missed()
+        // The person's own channel tells of the chats, and is joined or refused next.
+        if (!ownChannel) this.listener.missed()
         this.listener.status('live')
         log('info', 'Vyn realtime connected')
       }),
@@ -208,8 +210,8 @@ export class VynConnection {
     if (userId === undefined) return
 
     const owner = { businessId, userId }
-    const own = vynAiChannel === name ? channel : pusher.subscribe(vynAiChannel)
-    if (own !== channel) {
+    const own = ownChannel ? pusher.subscribe(vynAiChannel) : channel
+    if (ownChannel) {
       own.bind(
         'pusher:subscription_succeeded',
         whileCurrent(() => {

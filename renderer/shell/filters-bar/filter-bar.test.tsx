@@ -79,6 +79,32 @@ it('keeps a From date after the To date to itself until the other has followed',
   expect(from.getAttribute('aria-invalid')).toBeNull()
 })
 
+it('filters by a typed date once typing has rested or the field is left', async () => {
+  await start()
+  press('Last 7 days')
+  press('Filter by date')
+  const from = screen.getByLabelText<HTMLInputElement>('From date')
+  const before = filters()
+  const type = (key: string, value: string) => {
+    fireEvent.keyDown(from, { key })
+    fireEvent.change(from, { target: { value } })
+  }
+  // December begins as January.
+  type('1', '2026-01-06')
+  await rest(400)
+  type('2', '2026-12-06')
+  await rest(700)
+  expect(filters()).toBe(before)
+  expect(from.getAttribute('aria-invalid')).toBe('true')
+  type('2', '2026-02-06')
+  expect(filters()).toBe(before)
+  await rest(700)
+  expect(filters()).toMatchObject({ preset: 'custom', from: '2026-02-06' })
+  type('3', '2026-03-06')
+  fireEvent.blur(from)
+  expect(filters().from).toBe('2026-03-06')
+})
+
 it('lets the customer rest before it filters, and keeps what is being typed', async () => {
   await start()
   panelFields()

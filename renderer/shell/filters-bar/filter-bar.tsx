@@ -103,6 +103,7 @@ export const FilterBar = ({
             <>
               <DateField
                 label="From date"
+                rested
                 value={period.from}
                 max={[filters.to, today].sort()[0]}
                 error={period.wrong === 'from' ? 'This is after the To date.' : null}
@@ -110,6 +111,7 @@ export const FilterBar = ({
               />
               <DateField
                 label="To date"
+                rested
                 value={period.to}
                 min={filters.from}
                 max={today}
