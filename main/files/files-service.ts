@@ -18,7 +18,7 @@ import type { WorkspaceFiles } from './workspace-files.ts'
 
 export type FilesApi = Pick<
   ApiClient,
-  'assertSession' | 'request' | 'uploadMultipart' | 'downloadFile' | 'vynDocuments'
+  'assertSession' | 'request' | 'createOnce' | 'uploadMultipart' | 'downloadFile' | 'vynDocuments'
 >
 
 const assertSize = (size: number): void => {

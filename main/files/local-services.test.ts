@@ -97,3 +97,16 @@ it('unpacks the archive that a workspace stores, and refuses a folder twice', as
   expect(names((await files.list({})).items)).toContain('Papers.zip')
   await expect(files.createFolder({ name: 'Papers', parent: '' })).rejects.toThrow('Papers already exists in Home')
 })
+
+it('a workspace gets a file once, though the answer to the upload was lost', async () => {
+  const session = (await sessions['a workspace']?.()) as DesktopSession
+  const service = serving(session)
+  const upload = (path: string) => service.upload(session, { path, folder: 'Home', extract: false })
+  await upload(put('Offer.txt', 'first'))
+  const second = put('Offer.txt', 'other')
+  services.switches.fault({ path: '/api/method/orvanta.desktop_files.upload', drop: 'after' })
+  await expect(upload(second)).rejects.toThrow('Orvanta could not load this data')
+  // Another file of that name and size is another file.
+  expect(names((await upload(put('Offer.txt', 'third'))).items)).toEqual(['Offer (3).txt'])
+  expect(names((await upload(second)).items)).toEqual(['Offer (2).txt'])
+})

@@ -37,7 +37,8 @@ beforeEach(() => {
     meanwhile()
     return { items: [stored], item: stored, content: new TextEncoder().encode('text') }
   }
-  const api = { assertSession() {}, request: answer, uploadMultipart: answer, downloadFile: answer }
+  const createOnce = (_input: unknown, create: () => unknown) => create()
+  const api = { assertSession() {}, request: answer, createOnce, uploadMultipart: answer, downloadFile: answer }
   const broker = {
     get active() {
       return session

@@ -9,7 +9,8 @@ const answering = (answer: unknown) => {
     sent.push(request)
     return answer
   }
-  return { files: new SiteFiles({ request: note, uploadMultipart: note, downloadFile: note } as Api), sent }
+  const createOnce = (_input: unknown, create: () => unknown) => create()
+  return { files: new SiteFiles({ request: note, createOnce, uploadMultipart: note, downloadFile: note } as Api), sent }
 }
 const row = { name: 'f1', file_name: 'a.pdf', folder: 'Home', fileSize: 7.4, fileUrl: '/files/a.pdf', modified: '' }
 const item = { name: 'f1', fileName: 'a.pdf', isFolder: false, folder: 'Home', fileSize: 7, modified: null }

@@ -1,3 +1,4 @@
+import { parse } from 'node:path'
 import { type Fields, fields } from '../../shared/checks.ts'
 import {
   assertDesktopFilesRequest,
@@ -6,8 +7,9 @@ import {
   type FilesWriting,
 } from '../../shared/desktop-files.ts'
 import { assertFileName, FILES_ROOT_FOLDER } from '../../shared/file-names.ts'
-import { FILES_PAGE_SIZE, type WorkspaceFileItem } from '../../shared/workspace-files.ts'
-import type { ApiClient } from '../gateway/index.ts'
+import { FILES_PAGE_SIZE, type FilesUploadResult, type WorkspaceFileItem } from '../../shared/workspace-files.ts'
+import { sha256 } from '../core/index.ts'
+import { type ApiClient, UnknownOutcomeError } from '../gateway/index.ts'
 import {
   normalizeEnterpriseItems,
   normalizeSkipped,
@@ -18,9 +20,12 @@ import {
 } from './site-items.ts'
 import { type FileToStore, searchLimit, searchText, type WorkspaceFiles } from './workspace-files.ts'
 
+/** So many files of one name and size are compared. */
+const MOST_ALIKE = 3
+
 /** The files of a Vyn Enterprise workspace. */
 export class SiteFiles implements WorkspaceFiles {
-  constructor(private readonly api: Pick<ApiClient, 'request' | 'uploadMultipart' | 'downloadFile'>) {}
+  constructor(private readonly api: Pick<ApiClient, 'request' | 'createOnce' | 'uploadMultipart' | 'downloadFile'>) {}
 
   async list({ folder = '', search, page = 1, pageSize = FILES_PAGE_SIZE }: Parameters<WorkspaceFiles['list']>[0]) {
     const asked = folder || FILES_ROOT_FOLDER
@@ -62,7 +67,19 @@ export class SiteFiles implements WorkspaceFiles {
     return item
   }
 
-  async store({ name, mimeType, content, folder, extract }: FileToStore) {
+  async store(file: FileToStore): Promise<FilesUploadResult> {
+    // What came out of an archive tells too little to be found again.
+    if (file.extract) return this.upload(file)
+    const { content, name } = file
+    const folder = file.folder || FILES_ROOT_FOLDER
+    return this.api.createOnce(
+      [folder, name, sha256(content)],
+      () => this.upload(file),
+      () => this.findStored(folder, name, content),
+    )
+  }
+
+  private async upload({ name, mimeType, content, folder, extract }: FileToStore): Promise<FilesUploadResult> {
     const values = { folder: folder || FILES_ROOT_FOLDER, extract: extract ? 1 : 0, keep_archive: extract ? 0 : 1 }
     const path = desktopFilesPath('upload')
     const description = { ...values, files: [{ name, size: content.byteLength, mimeType }] }
@@ -71,8 +88,26 @@ export class SiteFiles implements WorkspaceFiles {
     const answer = fields(await this.api.uploadMultipart(path, form, [{ field: 'file', name, mimeType, content }]))
     const items = normalizeEnterpriseItems(answer.items ?? [answer.item])
     const skipped = normalizeSkipped(answer.skipped)
-    if (items.length === 0 && skipped.length === 0) throw new Error('Your workspace did not confirm the upload')
+    if (items.length === 0 && skipped.length === 0)
+      throw new UnknownOutcomeError('Your workspace did not confirm the upload')
     return { items, skipped }
+  }
+
+  /** The same bytes in the same folder. The site may have numbered the name, since another file had it. */
+  private async findStored(folder: string, name: string, content: Uint8Array): Promise<FilesUploadResult | null> {
+    const { name: stem, ext } = parse(name)
+    const { items } = await this.list({ folder, search: stem })
+    const alike = items.filter(
+      ({ fileName, fileSize, fileUrl, ...item }) =>
+        item.folder === folder &&
+        fileName.startsWith(stem) &&
+        fileName.endsWith(ext) &&
+        fileSize === content.byteLength &&
+        fileUrl,
+    )
+    for (const item of alike.slice(0, MOST_ALIKE))
+      if (Buffer.from((await this.download(item)).content).equals(content)) return { items: [item], skipped: [] }
+    return null
   }
 
   /** The archive stays beside what was in it. */

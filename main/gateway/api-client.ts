@@ -6,7 +6,8 @@ import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } 
 import type { DownloadedFile } from './downloaded-file.ts'
 import { versionTwoPath } from './erpnext-failure.ts'
 import { type ApiRequest, ErpNextSite, type UploadFile } from './erpnext-site.ts'
-import { RouteRejection } from './errors.ts'
+import { RouteRejection, UnknownOutcomeError } from './errors.ts'
+import { findContact, newContact } from './site-contacts.ts'
 import { VynApiAdapter } from './vyn/adapter.ts'
 import type { VynDocumentsApi } from './vyn/documents-api.ts'
 import { OpenCreations } from './vyn/open-creations.ts'
@@ -84,9 +85,36 @@ export class ApiClient {
   async request(request: ApiRequest): Promise<unknown> {
     const expected = this.bound()
     if (expected.backend === 'vyn') return this.fenced(expected, () => this.vyn.request(request))
-    return this.onEitherRoute(expected, request.path, this.options.routeFallback !== false, path =>
-      this.boundSite().send({ ...request, path }),
+    const ask = (one: ApiRequest) =>
+      this.onEitherRoute(expected, one.path, this.options.routeFallback !== false, path =>
+        this.boundSite().send({ ...one, path }),
+      )
+    const contact = newContact(request)
+    if (!contact) return ask(request)
+    return this.createOnce(
+      contact,
+      () => ask(request),
+      () => findContact(ask, contact),
     )
+  }
+
+  /**
+   * Makes a record in a workspace, whose site knows no keys by which it would recognise a repeated creation. When the
+   * answer to the same `input` got lost before, `find` looks first whether the record is there.
+   */
+  async createOnce<T>(input: unknown, create: () => Promise<T>, find: () => Promise<T | null>): Promise<T> {
+    const { creations } = this
+    const key = JSON.stringify(input)
+    const found = creations.isOpen(key) ? await find() : null
+    creations.begin(key)
+    try {
+      const made = found ?? (await create())
+      creations.settle(key)
+      return made
+    } catch (failure) {
+      if (!(failure instanceof UnknownOutcomeError)) creations.settle(key)
+      throw failure
+    }
   }
 
   async uploadMultipart(

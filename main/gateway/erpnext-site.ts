@@ -19,7 +19,7 @@ import {
   retryableOnVersionTwo,
   unwrapPayload,
 } from './erpnext-failure.ts'
-import { RouteRejection } from './errors.ts'
+import { RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { query } from './query.ts'
 
 export interface ApiRequest {
@@ -171,18 +171,20 @@ export class ErpNextSite {
   private payload(answer: HttpResponse): unknown {
     const body = answer.json()
     // A page of the site or of somebody in between, or an answer that broke off.
-    if (body === undefined) throw new Error(erpNextErrorMessage(undefined))
+    if (body === undefined) throw new UnknownOutcomeError(erpNextErrorMessage(undefined))
     return unwrapPayload(body)
   }
 
   private failure(message: string, path: string, answer: HttpResponse | null): Error {
     const status = answer?.status
-    const failure = normalizeFailure(answer?.json())
+    const body = answer?.json()
+    const failure = normalizeFailure(body)
     const excType = exceptionName(failure)
     this.log('warn', message, { path, status, excType })
     if (this.isSessionOver(answer)) return new SessionExpiredError()
     if (status === 403 || excType === 'PermissionError') return new PermissionDeniedError(refusalMessage(failure))
-    const error = new Error(erpNextErrorMessage(failure, status))
+    const refused = status !== undefined && status < 500 && isSiteFailure(body)
+    const error = new (refused ? Error : UnknownOutcomeError)(erpNextErrorMessage(failure, status))
     return retryableOnVersionTwo(status, failure) ? new RouteRejection(error) : error
   }
 }

@@ -22,6 +22,11 @@ export class VynCapabilityError extends Error {
   }
 }
 
+/** Nothing readable came back from a site: what it was asked to do may have been done or not. */
+export class UnknownOutcomeError extends Error {
+  override readonly name = 'UnknownOutcomeError'
+}
+
 /** A site turned down the first route of a method in a way that its second route may not. Stays inside the client. */
 export class RouteRejection extends Error {
   override readonly name = 'RouteRejection'

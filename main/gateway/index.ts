@@ -11,6 +11,7 @@ export {
   startsAsPdf,
   UNSUPPORTED_PDF_REQUEST,
 } from './documents/index.ts'
+export { UnknownOutcomeError } from './errors.ts'
 export { registerChosenFiles } from './exports/index.ts'
 export {
   assertDashboardFiltersAccess,

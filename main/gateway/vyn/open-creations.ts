@@ -26,6 +26,10 @@ export class OpenCreations {
     return ids
   }
 
+  isOpen(input: string): boolean {
+    return (this.open.get(input)?.until ?? 0) > this.clock.now()
+  }
+
   settle(input: string): void {
     this.open.delete(input)
   }
