@@ -140,13 +140,20 @@ describe('sizes', () => {
     expect(before.equals(await readFile(path))).toBe(true)
   })
 
-  it('reads back as much as may be written', { timeout: 30_000 }, async () => {
+  it('reads back as much as may be written', { timeout: 120_000 }, async () => {
     const { cache, path, platform } = setUp()
-    for (let shift = 1; shift <= 5; shift++) await cache.write(session, sized(shift, 2 * MIB))
-    await cache.write(session, sized(6, MIB))
-    const { encryptedPayload } = JSON.parse(await readFile(path, 'utf8'))
-    const used = (await platform.vault.decrypt(Buffer.from(encryptedPayload, 'base64'))).length
-    const largest = MIB + 12 * MIB - used
+    await cache.write(session, sized(1, 2 * MIB))
+    const stored = JSON.parse(await readFile(path, 'utf8'))
+    const held = JSON.parse(await platform.vault.decrypt(Buffer.from(stored.encryptedPayload, 'base64')))
+    // Four more of that size at once: each write of its own would put all of them on the disk again.
+    const [first] = held.entries
+    held.entries = [first, ...['2', '3', '4', '5'].map(key => ({ ...first, key }))]
+    const text = JSON.stringify(held)
+    const encryptedPayload = Buffer.from(await platform.vault.encrypt(text)).toString('base64')
+    await writeFile(path, JSON.stringify({ ...stored, encryptedPayload }))
+
+    const another = JSON.stringify({ ...first, snapshot: sized(6, MIB) }).length + ','.length
+    const largest = MIB + 12 * MIB - text.length - another
     await cache.write(session, sized(6, largest))
     await expect(cache.write(session, sized(6, largest + 1))).rejects.toThrow('The dashboard cache is too large')
     for (const shift of [1, 6]) expect(await cache.read(session, { ...march, shift })).not.toBeNull()

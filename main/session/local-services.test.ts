@@ -11,7 +11,7 @@ import { channels, type RequestKey } from '../../shared/channels.ts'
 import type { Gets } from '../../shared/messages.ts'
 import { createVynAiService, RealtimeService } from '../assistant/index.ts'
 import { createConfigReader } from '../core/config.ts'
-import { createHttp, StateFile } from '../core/index.ts'
+import { createHttp, type Http, NoAnswerError, StateFile } from '../core/index.ts'
 import { ManualClock } from '../core/manual-clock.ts'
 import { RequestRegistry } from '../core/requests.ts'
 import { ApiClient, DashboardCache } from '../gateway/index.ts'
@@ -32,21 +32,29 @@ beforeEach(async () => {
   platform = createMemoryPlatform({ facts: { userData: folder, environment } })
   vi.useFakeTimers({ toFake: ['Date'] })
 })
-/** What one test leaves running would be refused, and sign out, in the next. */
-const stops: (() => Promise<void>)[] = []
+/** Ends the start that runs. Left alone it would be refused once the next one signs out, and sign out itself. */
+let end = async () => {}
 afterEach(async () => {
-  for (const stop of stops.splice(0)) await stop()
+  await end()
   vi.useRealTimers()
-  await rm(folder, { recursive: true })
+  await rm(folder, { recursive: true, maxRetries: 5 })
 })
 
-/** A start of the application over the same files, with its page. The clock of the start before stands still. */
+/** A start of the application over the same files, with its page, after the end of the one before. */
 const start = async () => {
+  await end()
   const { facts, network, vault, opener, windows } = platform
   const clock = new ManualClock(Date.now())
   const log = () => {}
   const config = createConfigReader(facts)
-  const http = createHttp()
+  let ended = false
+  const send = createHttp()
+  /** A process that has ended hears of no answer, and stores none. */
+  const http: Http = async request => {
+    const answer = await send(request)
+    if (ended) throw new NoAnswerError('aborted')
+    return answer
+  }
   const window = windows.open({} as WindowOptions)
   const liveWindow = () => window
   const file = (name: string) => new StateFile(join(folder, name))
@@ -66,11 +74,13 @@ const start = async () => {
     clock,
     log,
     features: [
-      ({ broker }) =>
-        stops.push(() => {
+      ({ broker }) => {
+        end = async () => {
           realtime.disconnect()
-          return broker.close()
-        }),
+          await broker.close()
+          ended = true
+        }
+      },
     ],
   })
   requests.attach(window)
@@ -152,7 +162,7 @@ it.each([
 })
 
 it('signs in with a code, by a phone and by the browser', async () => {
-  const { ask, auth } = await start()
+  const { ask } = await start()
   const credentials = { provider: 'vyn', username: 'ines', password: services.password }
   const result = await ask('sessionLogin', credentials)
   if (result.kind !== 'two_factor') throw new Error('A challenge was expected')
@@ -166,12 +176,13 @@ it('signs in with a code, by a phone and by the browser', async () => {
   services.switches.answerQr('approved', 'tomas')
   expect((await ask('qrStatus', qr)).status).toBe('approved')
   expect(await ask('qrFinalize', qr)).toMatchObject({ provider: 'qr', user: { email: 'tomas@acme.test' } })
-  expect(await (await start()).ask('sessionRestore')).toMatchObject({ provider: 'qr' })
-  await ask('sessionLogout')
 
-  const signedIn = ask('sessionOAuth', { provider: 'google' })
+  const next = await start()
+  expect(await next.ask('sessionRestore')).toMatchObject({ provider: 'qr' })
+  await next.ask('sessionLogout')
+  const signedIn = next.ask('sessionOAuth', { provider: 'google' })
   await expect.poll(() => platform.calls.openUrl).toHaveLength(1)
   const page = await fetch(`${platform.calls.openUrl[0]}`, { redirect: 'manual' })
-  auth.receiveDeepLink(`${page.headers.get('location')}`)
+  next.auth.receiveDeepLink(`${page.headers.get('location')}`)
   expect(await signedIn).toMatchObject({ provider: 'google', authMethod: 'google' })
 })

@@ -85,9 +85,10 @@ describe('text of the screen', () => {
 
   it('takes no longer for texts that are made to be slow', () => {
     const pieces = ['<!--', '< ', '<script ', '\n', ' ', 'ignore the ', '<screen', 'new instruction ', '<|', '> <']
-    const begun = performance.now()
+    // The processor's own time: on a busy computer most of the rest is waiting.
+    const begun = process.cpuUsage()
     for (const piece of pieces) sanitizeScreenText(`${piece.repeat(300_000 / piece.length)}x`)
-    expect(performance.now() - begun).toBeLessThan(3_000)
+    expect(process.cpuUsage(begun).user / 1_000).toBeLessThan(3_000)
   })
 
   it('keeps the envelope whole around any text', () => {

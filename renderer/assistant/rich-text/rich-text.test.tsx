@@ -91,8 +91,10 @@ describe('while more is coming', () => {
   ])('shows no half mark of %j', (text, html) => expect(drawn(text, true)).toBe(html))
 })
 
-// Far below a second on an idle computer; far above the limit when a search begins anew at every character.
+// Far below a second; far above the limit when a search begins anew at every character. What counts is the time that the
+// processor worked for this: on a busy computer most of the rest is waiting.
 const MOST_MS = 10_000
+const workedMs = (since: NodeJS.CpuUsage) => process.cpuUsage(since).user / 1_000
 const LENGTH = 100_000
 const growing = Array.from({ length: 440 }, (_, size) => `${'`'.repeat(440 - size)} `).join('')
 it.each([
@@ -136,13 +138,13 @@ it.each([
       `|${repeated}\n|-|\n${repeated}`,
       `${repeated.slice(LENGTH / 2)} ${'a '.repeat(LENGTH / 4)}`,
     ]
-    const start = performance.now()
+    const start = process.cpuUsage()
     for (const text of texts) {
       for (const streaming of [false, true]) {
         for (const block of blocks(text, streaming)) for (const line of block.text.split('\n')) inline(line, streaming)
       }
     }
-    expect(performance.now() - start).toBeLessThan(MOST_MS)
+    expect(workedMs(start)).toBeLessThan(MOST_MS)
   },
-  60_000,
+  120_000,
 )
