@@ -41,9 +41,14 @@ const open = async () => {
   }
   const asked: { name: string; input: unknown; answer: (value?: unknown) => void; refuse: (why?: string) => void }[] =
     []
+  const stored = [project(5), project(6)]
+  const delays: Promise<void>[] = []
   const service = new Proxy({} as LibraryService, {
     get: (_, name: string) => (input: unknown) => {
-      if (name === 'projects') return Promise.resolve({ projects: [project(5), project(6)] })
+      if (name === 'projects') {
+        const projects = [...stored]
+        return (delays.shift() ?? Promise.resolve()).then(() => ({ projects }))
+      }
       if (name === 'chats') return Promise.resolve({ chats: [chat(9, { archived_at: '2026-01-01T00:00:00Z' })] })
       return new Promise((answer, reject) =>
         asked.push({ name, input, answer, refuse: why => reject(new Error(why ?? '')) }),
@@ -59,7 +64,7 @@ const open = async () => {
     return request
   }
   const ids = () => [state.chats.map(({ id }) => id), library.get().archived?.map(({ id }) => id)]
-  return { library, live, asked, take, ids, stop, row: (id: number) => library.findChat(id) }
+  return { library, live, asked, take, ids, stop, stored, delays, row: (id: number) => library.findChat(id) }
 }
 
 it('renames at once and takes it back when it is refused', async () => {
@@ -142,6 +147,24 @@ it('saves a project at once and puts it back as it was', async () => {
   take().refuse()
   await expect(saved).rejects.toThrow('That project could not be saved.')
   expect(library.get().projects[0]?.name).toBe('Project 5')
+})
+
+it('does not take a saved project back for a list that was read before', async () => {
+  const { library, take, stored, delays } = await open()
+  let arrive = () => {}
+  delays.push(
+    new Promise(resolve => {
+      arrive = resolve
+    }),
+  )
+  const read = library.refreshProjects()
+  const saved = library.updateProject(5, { name: 'Year end' })
+  stored[0] = project(5, { name: 'Year end' })
+  take().answer({ project: stored[0] })
+  await saved
+  arrive()
+  await read
+  expect(library.get().projects[0]?.name).toBe('Year end')
 })
 
 it('keeps a project’s files and their number in step', async () => {

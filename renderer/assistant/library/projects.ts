@@ -4,6 +4,9 @@ import { type LibraryService, type LibraryStore, withRecord } from './library-st
 
 /** Projects and their files. What fails does so with the sentence that the user reads, unless it says otherwise. */
 export class Projects {
+  /** How many changes the service has taken: a list from before one would show it undone. */
+  private changes = 0
+
   constructor(
     private readonly store: LibraryStore,
     private readonly service: LibraryService,
@@ -11,10 +14,12 @@ export class Projects {
 
   /** Never fails: the rail shows what went wrong. */
   async refresh(): Promise<void> {
+    const { changes } = this
     const read = await this.service.projects().then(
       ({ projects }) => ({ projects, projectsError: '' }),
       failure => ({ projectsError: messageOf(failure, 'Projects are unavailable right now.') }),
     )
+    if (this.changes !== changes && this.store.isShown) return this.refresh()
     this.store.set({ ...read, projectsLoading: false })
     const { projectPageId } = this.store.live.get()
     const isGone = projectPageId !== null && !this.store.get().projects.some(({ id }) => id === projectPageId)
@@ -23,6 +28,7 @@ export class Projects {
 
   async create(input: VynAiProjectInput): Promise<VynAiProject> {
     const { project } = await this.service.createProject(input)
+    this.changes++
     this.store.set({ projects: withRecord(this.store.get().projects, project) })
     this.store.expand(project.id)
     return project
@@ -34,6 +40,7 @@ export class Projects {
     this.patch(id, () => patch)
     try {
       const { project } = await this.service.updateProject({ projectId: id, ...patch })
+      this.changes++
       this.patch(id, () => project)
       return project
     } catch (failure) {
@@ -47,6 +54,7 @@ export class Projects {
     await this.service.deleteProject({ projectId: id }).catch(failure => {
       throw new Error(messageOf(failure, 'That project could not be deleted.'))
     })
+    this.changes++
     if (!this.store.isShown) return
     const { projects, expandedProjects, files } = this.store.get()
     this.store.set({
