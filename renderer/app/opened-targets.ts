@@ -4,7 +4,7 @@ import { useEffect } from 'react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
 import type { RendererSession } from '../../shared/session.ts'
-import { chatPath, isChatPath, navigate } from '../shell/index.ts'
+import { isChatPath, navigate, showVynAiChat } from '../shell/index.ts'
 
 /** Asks for a target at once and whenever one is announced. Asking uses it up. */
 const watchTarget = <Target>(
@@ -58,12 +58,12 @@ export const useOpenedTargets = (
     if (!session || !vynAi?.takeDocumentNavigation || !vynAi.onDocumentNavigate) return
     return watchTarget(vynAi.onDocumentNavigate, vynAi.takeDocumentNavigation, target => {
       reviewDocument(target, session)
-      navigate(chatPath(target.chatId))
+      showVynAiChat(target.chatId)
     })
   }, [vynAi, session, reviewDocument])
 
   useEffect(() => {
     if (!session || !backgroundAi) return
-    return watchTarget(backgroundAi.onNavigate, backgroundAi.takeNavigation, ({ chatId }) => navigate(chatPath(chatId)))
+    return watchTarget(backgroundAi.onNavigate, backgroundAi.takeNavigation, ({ chatId }) => showVynAiChat(chatId))
   }, [backgroundAi, session])
 }

@@ -21,12 +21,9 @@
 //
 // A record opens in a `DetailFrame`, over its list or as a page of its own; `RecordFields` and `LineItems` show what the
 // server tells of it. Before an action, `readAgain` reads what decides on it; offers rest on `useReadSinceOpened`.
-//
-// What a record is written on outlives a renewal of the session by `useKeptAnswer`.
 
 export { type CsvFile, ExportButton, useCsvExport } from './csv-export.tsx'
 export { DetailFrame } from './detail-frame.tsx'
-export { useKeptAnswer } from './kept-answer.ts'
 export { NameCell, StackedCell } from './list-cells.tsx'
 export { knownOption, OptionsSheet } from './options-sheet.tsx'
 export { EXPORT_LIMIT, readAllPages } from './read-all-pages.ts'

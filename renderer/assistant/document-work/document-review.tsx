@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { X } from 'lucide-react'
 import type { VynAiDocumentTarget } from '../../../shared/assistant/index.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { Button, messageOf, Notice, Spinner, useReading } from '../../kit/index.ts'
+import { Button, isRefusal, messageOf, Notice, Spinner, useKeptAnswer, useReading } from '../../kit/index.ts'
 import styles from './document-work.module.css'
 import { VynAiDocumentWorkCard } from './document-work-card.tsx'
 
@@ -22,14 +22,17 @@ const useDocumentWork = ({ chatId, iterationId }: VynAiDocumentTarget) =>
 /** The documents that a notification has led to, between the conversation and the composer. */
 export const VynAiDocumentReview = ({ target, onClose }: { target: VynAiDocumentTarget; onClose: () => void }) => {
   const read = useDocumentWork(target)
-  const { loading, error, retry } = useReading(read)
+  const { error, retry } = useReading(read)
+  const work = useKeptAnswer(read.data, read.error !== null && isRefusal(read.error))
   return (
     <section aria-label="Requested document review" className={styles.review}>
       <div>
         <Button variant="ghost" size="small" icon={X} className={styles.close} onClick={onClose}>
           Close document review
         </Button>
-        {error ? (
+        {work ? (
+          <VynAiDocumentWorkCard work={work} chatId={target.chatId} framed={false} />
+        ) : error ? (
           <Notice
             tone="danger"
             action={
@@ -40,13 +43,11 @@ export const VynAiDocumentReview = ({ target, onClose }: { target: VynAiDocument
           >
             {messageOf(error, 'The document request could not be loaded.')}
           </Notice>
-        ) : loading || !read.data ? (
+        ) : (
           <p role="status" className={styles.loading}>
             <Spinner />
             Loading document review…
           </p>
-        ) : (
-          <VynAiDocumentWorkCard work={read.data} chatId={target.chatId} framed={false} />
         )}
       </div>
     </section>

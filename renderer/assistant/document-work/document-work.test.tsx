@@ -3,6 +3,7 @@ import { act, cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { VynAiDocumentFeedback, VynAiDocumentTarget, VynAiDocumentWork } from '../../../shared/assistant/index.ts'
+import { emptyQueryCache } from '../../shell/index.ts'
 import { ConversationContext } from '../engine/index.ts'
 import { message, openPage, ScriptedAssistant, uuid } from '../engine/scripted-assistant.ts'
 import { VynAiDocumentReview } from './document-review.tsx'
@@ -142,5 +143,10 @@ it('reviews the documents that were asked for last', async () => {
   expect((await screen.findByRole('alert')).textContent).toMatch('The document request could not be loaded.')
   await userEvent.click(screen.getByRole('button', { name: 'Retry review' }))
   await act(async () => answers.get(uuid(2))?.answer(work()))
-  expect(await screen.findByText('Three accruals are submitted.')).toBeDefined()
+  await userEvent.click(await screen.findByRole('button', { name: 'Give feedback' }))
+  await userEvent.type(screen.getByRole('textbox'), 'Book it to Utilities')
+
+  // A renewed session reads everything anew.
+  await act(async () => emptyQueryCache(client))
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox').value).toBe('Book it to Utilities')
 })

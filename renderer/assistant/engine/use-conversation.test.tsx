@@ -13,6 +13,7 @@ import {
   rememberVynAiChat,
   requestNewVynAiChat,
   requestVynAiReferences,
+  showVynAiChat,
   useAppStore,
   useLocation,
 } from '../../shell/index.ts'
@@ -111,6 +112,15 @@ it('keeps address, memory and shown chat together, whoever changes them', async 
   expect([pathname(), text()]).toEqual(['/vyn-ai', 'Message 2'])
   await act(async () => shown.startNewChat())
   expect([pathname(), text(), rememberedVynAiChat(session)]).toEqual(['/vyn-ai', '', null])
+})
+
+it('shows the chat that a notification names, also when a project stands in its place', async () => {
+  await open('/vyn-ai/chats/1')
+  for (const id of [1, 2]) {
+    await act(async () => shown.change({ projectPageId: 5 }))
+    await act(async () => showVynAiChat(id))
+    expect([pathname(), text(), shown.get().projectPageId]).toEqual([`/vyn-ai/chats/${id}`, `Message ${id}`, null])
+  }
 })
 
 it('shows a chat at once when the user comes back to the page, and nothing of it to another account', async () => {

@@ -19,6 +19,7 @@ import {
   useAppStore,
   useFilesAccess,
   useNewVynAiChatRequests,
+  useVynAiChatRequests,
   useVynAiReferenceRequests,
   vynAiAccountScope,
 } from '../../shell/index.ts'
@@ -122,6 +123,7 @@ export const useRunningConversation = (
   // A new chat that was asked for before the page was there comes before the chat of its address.
   useNewVynAiChatRequests(() => conversation.startNewChat())
   useEffect(() => conversation.followRoute(chatId), [conversation, chatId])
+  useVynAiChatRequests(id => void conversation.openChat(id))
 
   // Opening a chat empties the composer. What other pages hand over comes after that, also in development, which mounts
   // everything twice.

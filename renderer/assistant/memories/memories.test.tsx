@@ -2,8 +2,8 @@ import { act, cleanup, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { VynAiMemory } from '../../../shared/assistant/index.ts'
-import type { RendererSession } from '../../../shared/session.ts'
 import { useAppStore } from '../../shell/index.ts'
+import { vynSession } from '../../shell/sessions.fixture.ts'
 import { createMemories, type MemoryService } from './memories.ts'
 import { VynAiMemoryPanel } from './memory-panel.tsx'
 
@@ -144,11 +144,14 @@ it('changes a preference once it is saved', async () => {
   expect(isOn()).toBe('false')
 })
 
-it('begins anew for another session, which sees nothing of the earlier one', async () => {
+it('begins anew for another account, which sees nothing of the earlier one, and not for a renewal', async () => {
+  useAppStore.setState({ session: vynSession() })
   const { press, settle, list, preferences } = await open()
+  act(() => useAppStore.setState({ session: vynSession() }))
+  expect([screen.getByText('Short answers'), list.mock.calls.length]).toEqual([expect.anything(), 1])
   await press('Next memories')
   list.mockResolvedValueOnce({ memories: [memory(4, 'Of the new one')], next_cursor: null })
-  act(() => useAppStore.setState({ session: {} as RendererSession }))
+  act(() => useAppStore.setState({ session: vynSession({ vynAiScope: { source: 'native', businessId: 4 } }) }))
   await settle('answer', { memories: [memory(5, 'Of the old one')], next_cursor: null })
   const found = within(await screen.findByRole('list', { name: 'Stored memories' }))
   expect(found.getAllByRole('listitem')).toHaveLength(1)

@@ -1,4 +1,4 @@
-// What the dialog of memories knows and does for one session. Once another one has come, nothing that was asked for the
+// What the dialog of memories knows and does for one account. Once another one has come, nothing that was asked for the
 // earlier one changes anything.
 
 import { createStore } from 'zustand/vanilla'
@@ -98,7 +98,7 @@ export const createMemories = (service: MemoryService) => {
     },
     /** Null for the first page. */
     showPage: (cursor: string | null): void => {
-      set({ cursor })
+      set({ cursor, error: '' })
       load()
     },
 

@@ -2,7 +2,7 @@ import { Search, Trash2 } from 'lucide-react'
 import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 import type { VynAiMemory } from '../../../shared/assistant/index.ts'
 import { Button, CheckBox, Dialog, IconButton, Notice, Spinner, TextField } from '../../kit/index.ts'
-import { useAppStore } from '../../shell/index.ts'
+import { useAppStore, vynAiAccountScope } from '../../shell/index.ts'
 import styles from './memories.module.css'
 import { ALL, createMemories, type Memories, type MemoriesState, type MemoryService } from './memories.ts'
 
@@ -10,9 +10,9 @@ const LONGEST_SEARCH = 200
 
 /** All that the assistant remembers of the user and the business: to be read, searched and deleted. */
 export const VynAiMemoryPanel = ({ service, onClose }: { service: MemoryService; onClose: () => void }) => {
-  const session = useAppStore(state => state.session)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another session begins anew
-  const memories = useMemo(() => createMemories(service), [service, session])
+  const account = useAppStore(({ session }) => session && vynAiAccountScope(session))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another account begins anew
+  const memories = useMemo(() => createMemories(service), [service, account])
   useEffect(() => memories.start(), [memories])
   const state = useSyncExternalStore(memories.subscribe, memories.get)
   const field = useRef<HTMLInputElement>(null)

@@ -12,10 +12,10 @@ import {
   PageLoader,
   ReadNotice,
   StateView,
+  useKeptAnswer,
   useOneRun,
   useReading,
 } from '../../kit/index.ts'
-import { useKeptAnswer } from '../../record-frame/index.ts'
 import { navigate, pathSegment, SaveButton, useSaveShortcut } from '../../shell/index.ts'
 import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
 import { backRoute, type ContactField, contactRights, emptyForm, isAddressValid, savePayload } from './contact-form.ts'

@@ -1,8 +1,8 @@
 // What the product editor rests on: the options, and of a stored product its record and its form.
 
 import { type UseQueryResult, useQuery } from '@tanstack/react-query'
-import { isRefusal } from '../../../kit/index.ts'
-import { readAgain, recordDetailQuery, useKeptAnswer, useReadSinceOpened } from '../../../record-frame/index.ts'
+import { isRefusal, useKeptAnswer } from '../../../kit/index.ts'
+import { readAgain, recordDetailQuery, useReadSinceOpened } from '../../../record-frame/index.ts'
 import { productFormQuery, productOptionsQuery } from '../product-queries.ts'
 import { mayCreateProducts } from '../product-record.ts'
 
