@@ -206,6 +206,22 @@ it('uses a target up only once, though development mounts everything twice', asy
   expect(JSON.parse(next.dataset.props ?? '')).not.toHaveProperty('documentReview')
 })
 
+it('follows a target also when the session is renewed while it is asked for', async () => {
+  start(vynSession())
+  await act(async () => undefined)
+  let answer = (_: object): void => undefined
+  main.bridge.vynAi.takeDocumentNavigation.mockReturnValueOnce(
+    new Promise(resolve => {
+      answer = resolve
+    }),
+  )
+  await main.tell('document')
+  await main.tell('updated', vynSession())
+  await act(async () => answer({ chatId: 9, iterationId: 'i-1' }))
+  const chat = await screen.findByTestId('VynAiPage')
+  expect(JSON.parse(chat.dataset.props ?? '')).toMatchObject({ initialChatId: 9, documentReview: { chatId: 9 } })
+})
+
 const pending = { requestId: 'r', expiresAt: 0 }
 
 it.each([

@@ -4,19 +4,29 @@ import { useEffect } from 'react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
 import type { RendererSession } from '../../shared/session.ts'
-import { isChatPath, navigate, showVynAiChat } from '../shell/index.ts'
+import { isChatPath, navigate, showVynAiChat, useAppStore, vynAiAccountScope } from '../shell/index.ts'
 
-/** Asks for a target at once and whenever one is announced. Asking uses it up. */
+/** A renewal makes another record of the same account. */
+const isSignedIn = (expected: RendererSession): boolean => {
+  const { session } = useAppStore.getState()
+  return session !== null && vynAiAccountScope(session) === vynAiAccountScope(expected)
+}
+
+/**
+ * Asks for a target at once and whenever one is announced. Where asking uses it up, the answer counts for `account` also
+ * when a renewal has ended the watch meanwhile.
+ */
 const watchTarget = <Target>(
   onAnnounced: (listener: () => void) => () => void,
   take: () => Promise<Target | null>,
   follow: (target: Target) => void,
+  account?: RendererSession,
 ): (() => void) => {
   let watching = true
   const ask = async () => {
     if (!watching) return
     const target = await take().catch(() => null)
-    if (watching && target) follow(target)
+    if (target && (watching || (account && isSignedIn(account)))) follow(target)
   }
   const stop = onAnnounced(() => void ask())
   // Development mounts everything twice: the watch that ends at once must not use the target up.
@@ -51,19 +61,34 @@ export const useOpenedTargets = (
 ): void => {
   useEffect(() => {
     if (session?.backend !== 'erpnext' || !approvalInbox) return
-    return watchTarget(approvalInbox.onNavigate, approvalInbox.takeNavigation, () => navigate('/native-approvals'))
+    return watchTarget(
+      approvalInbox.onNavigate,
+      approvalInbox.takeNavigation,
+      () => navigate('/native-approvals'),
+      session,
+    )
   }, [approvalInbox, session])
 
   useEffect(() => {
     if (!session || !vynAi?.takeDocumentNavigation || !vynAi.onDocumentNavigate) return
-    return watchTarget(vynAi.onDocumentNavigate, vynAi.takeDocumentNavigation, target => {
-      reviewDocument(target, session)
-      showVynAiChat(target.chatId)
-    })
+    return watchTarget(
+      vynAi.onDocumentNavigate,
+      vynAi.takeDocumentNavigation,
+      target => {
+        reviewDocument(target, session)
+        showVynAiChat(target.chatId)
+      },
+      session,
+    )
   }, [vynAi, session, reviewDocument])
 
   useEffect(() => {
     if (!session || !backgroundAi) return
-    return watchTarget(backgroundAi.onNavigate, backgroundAi.takeNavigation, ({ chatId }) => showVynAiChat(chatId))
+    return watchTarget(
+      backgroundAi.onNavigate,
+      backgroundAi.takeNavigation,
+      ({ chatId }) => showVynAiChat(chatId),
+      session,
+    )
   }, [backgroundAi, session])
 }
