@@ -23,7 +23,7 @@ const useDocumentWork = ({ chatId, iterationId }: VynAiDocumentTarget) =>
 export const VynAiDocumentReview = ({ target, onClose }: { target: VynAiDocumentTarget; onClose: () => void }) => {
   const read = useDocumentWork(target)
   const { error, retry } = useReading(read)
-  const work = useKeptAnswer(read.data, read.error !== null && isRefusal(read.error))
+  const work = useKeptAnswer(read.data, isRefusal(read.error))
   return (
     <section aria-label="Requested document review" className={styles.review}>
       <div>

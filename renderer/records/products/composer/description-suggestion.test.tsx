@@ -2,7 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { scriptBridge } from '../../../shell/bridge.fixture.ts'
-import { useAppStore } from '../../../shell/index.ts'
+import { emptyQueryCache, useAppStore } from '../../../shell/index.ts'
 import { erpnextSession } from '../../../shell/sessions.fixture.ts'
 import { DescriptionSuggestion } from './description-suggestion.tsx'
 
@@ -29,12 +29,12 @@ const start = (session = erpnextSession()) => {
     </QueryClientProvider>
   )
   const { rerender } = render(panel(' Mug '))
-  return (name: string, writable?: boolean) => rerender(panel(name, writable))
+  return { show: (name: string, writable?: boolean) => rerender(panel(name, writable)), client }
 }
 const button = (name: string) => screen.findByRole<HTMLButtonElement>('button', { name })
 
 it('asks once for what is shown, and is taken over only while that still holds', async () => {
-  const show = start()
+  const { show, client } = start()
   const ask = await button('Suggest description')
   act(() => {
     ask.click()
@@ -42,6 +42,11 @@ it('asks once for what is shown, and is taken over only while that still holds',
   })
   await screen.findByText('Keeps warm.')
   expect(suggest.mock.calls).toEqual([[{ name: 'Mug', sku: 'M-1', description: '' }]])
+
+  // A renewed session reads everything anew.
+  options.mockReturnValue(new Promise(() => undefined))
+  await act(async () => emptyQueryCache(client))
+  screen.getByText('Keeps warm.')
 
   show('Cup')
   expect((await button('Apply suggestion')).disabled).toBe(true)
@@ -57,7 +62,7 @@ it('asks once for what is shown, and is taken over only while that still holds',
 
 it('says why there is none', async () => {
   suggest.mockRejectedValueOnce(new Error('Vyn AI is busy right now.')).mockResolvedValueOnce({ description: ' ' })
-  const show = start()
+  const { show } = start()
   for (const sentence of ['Vyn AI is busy right now.', 'Vyn AI returned an invalid description. Try again.']) {
     fireEvent.click(await button('Suggest description'))
     expect((await screen.findByRole('alert')).textContent).toBe(sentence)

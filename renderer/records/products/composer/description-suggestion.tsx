@@ -8,7 +8,7 @@ import {
   productDescriptionSuggestion,
 } from '../../../../shared/assistant/product-description.ts'
 import { desktopBridge } from '../../../desktop-bridge.ts'
-import { Button, Notice, useOneRun } from '../../../kit/index.ts'
+import { Button, isRefusal, Notice, useKeptAnswer, useOneRun } from '../../../kit/index.ts'
 import { useAppStore } from '../../../shell/index.ts'
 import styles from './product-composer.module.css'
 
@@ -32,7 +32,7 @@ export const DescriptionSuggestion = ({ writable, facts, onApply }: DescriptionS
     session?.vynAiAvailable === true &&
     vynAi?.productDescriptionOptions !== undefined &&
     vynAi.suggestProductDescription !== undefined
-  const { data: options } = useQuery({
+  const reading = useQuery({
     queryKey: ['product-description-options', scope],
     queryFn: () => {
       if (!vynAi) throw new Error('Product description suggestions are unavailable.')
@@ -41,6 +41,7 @@ export const DescriptionSuggestion = ({ writable, facts, onApply }: DescriptionS
     enabled,
     staleTime: 0,
   })
+  const options = useKeptAnswer(reading.data, isRefusal(reading.error))
   /** The suggestion, with what it was made from. */
   const [shown, setShown] = useState<{ description: string; snapshot: string } | null>(null)
   const { running, failure, run } = useOneRun('Product description suggestions are unavailable.')
