@@ -1,15 +1,11 @@
-import { beforeAll, beforeEach, expect, it } from 'vitest'
-import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serve } from './harness.ts'
-import { button, comeBack, field, signedInAs, signIn } from './sign-in-page.ts'
+import { beforeEach, expect, it } from 'vitest'
+import { type Application, launch, launchSignedIn, serve } from './harness.ts'
+import { shows } from './page-steps.ts'
+import { button, comeBack, field, signIn } from './sign-in-page.ts'
 
-let services: Services
-beforeAll(async () => {
-  services = await serve()
-})
+const services = await serve()
 beforeEach(() => services.switches.reset())
 
-const says = ({ page }: Application, text: string) => page.locator(`::-p-text(${text})`).wait()
 const item = ({ page }: Application, name: string) => page.locator(`::-p-aria([name="${name}"][role="menuitem"])`)
 const openProfile = async (application: Application, fullName: string) => {
   await button(application.page, `Profile of ${fullName}`).click()
@@ -22,11 +18,11 @@ it('lets an owner schedule the end of the business, once the password is right',
   await signIn(application, { username: 'mara', password: services.password })
   await openProfile(application, 'Mara Lindqvist')
   await item(application, 'Delete account').click()
-  await says(application, 'are permanently deleted after the 30-day cancellation period.')
+  await shows(application.page, 'are permanently deleted after the 30-day cancellation period.')
 
   await field(page, 'Current Vyn password').fill('wrong')
   await button(page, 'Confirm identity').click()
-  await says(application, 'The password is incorrect.')
+  await shows(application.page, 'The password is incorrect.')
   await field(page, 'Current Vyn password').fill(services.password)
   await page.keyboard.press('Enter')
   const phrase = await page
@@ -35,12 +31,12 @@ it('lets an owner schedule the end of the business, once the password is right',
     .wait()
   await page.keyboard.type(phrase)
   await button(page, 'Schedule deletion').click()
-  await says(application, 'Your account and business are scheduled for deletion')
+  await shows(application.page, 'Your account and business are scheduled for deletion')
   await button(page, 'Done').click()
 
   await openProfile(application, 'Mara Lindqvist')
   await item(application, 'Delete account').click()
-  await says(application, 'Deletion scheduled')
+  await shows(application.page, 'Deletion scheduled')
 })
 
 it('signs out whoever has deleted an account of their own, known by the browser', async () => {
@@ -59,9 +55,7 @@ it('signs out whoever has deleted an account of their own, known by the browser'
 })
 
 it('offers a workspace’s user nothing of the kind', async () => {
-  const application = await launch({ services })
-  await signIn(application, { username: 'mara', password: services.password, workspace: 'acme' })
-  await signedInAs(application, 'Mara Lindqvist')
+  const application = await launchSignedIn(services, { workspace: 'acme' })
   await openProfile(application, 'Mara Lindqvist')
   expect(await application.page.$('::-p-aria([name="Delete account"])')).toBeNull()
 })

@@ -6,8 +6,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { startProxy } from '../platform/proxy.fixture.ts'
 import type { DesktopConfig } from '../shared/config.ts'
-import { launch, serve, until } from './harness.ts'
-import { signedInAs, signIn } from './sign-in-page.ts'
+import { launch, launchSignedIn, serve, until } from './harness.ts'
 
 const readConfig = () => (globalThis as unknown as { orvanta: { config(): Promise<DesktopConfig> } }).orvanta.config()
 
@@ -25,9 +24,7 @@ it('signs in through a company’s proxy, by which the browser doesn’t call it
   const services = await serve()
   const proxy = await startProxy(JSON.parse(services.environment.ORVANTA_LOCAL_SERVICES ?? '').port)
   onTestFinished(proxy.stop)
-  const application = await launch({ services, environment: { HTTPS_PROXY: proxy.address } })
-  await signIn(application, { username: 'mara', password: services.password })
-  await signedInAs(application, 'Mara Lindqvist')
+  await launchSignedIn(services, { environment: { HTTPS_PROXY: proxy.address } })
   expect(new Set(proxy.asked)).toEqual(new Set(['pos.vyn.test:443']))
 })
 

@@ -1,14 +1,10 @@
 // Requests of a workspace are read, decided and settled on the page, across starts of the application.
 
-import { beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest'
-import type { Services } from '../local-services/index.ts'
+import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { type Application, launch, serve, until } from './harness.ts'
 import { button, signedInAs, signIn } from './sign-in-page.ts'
 
-let services: Services
-beforeAll(async () => {
-  services = await serve()
-})
+const services = await serve()
 beforeEach(() => services.switches.reset())
 
 const text = (application: Pick<Application, 'page'>, part: string) =>

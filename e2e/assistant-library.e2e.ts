@@ -3,24 +3,19 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { beforeAll, beforeEach, expect, it } from 'vitest'
-import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serve, until } from './harness.ts'
-import { button, field, signedInAs, signIn } from './sign-in-page.ts'
+import { beforeEach, expect, it } from 'vitest'
+import { type Application, launchSignedIn, serve, until } from './harness.ts'
+import { go } from './page-steps.ts'
+import { button, field } from './sign-in-page.ts'
 
-let services: Services
-beforeAll(async () => {
-  services = await serve({ today: '2026-03-31' })
-})
+const services = await serve({ today: '2026-03-31' })
 beforeEach(() => {
   services.switches.reset()
   services.switches.setAssistant({ pace: 0 })
 })
 
 const openAssistant = async (workspace?: string): Promise<Application> => {
-  const application = await launch({ services })
-  await signIn(application, { username: 'mara', password: services.password, workspace })
-  await signedInAs(application, 'Mara Lindqvist')
+  const application = await launchSignedIn(services, { workspace })
   await button(application.page, 'Open Vyn AI').click()
   return application
 }
@@ -130,7 +125,7 @@ it('finds and deletes what the assistant remembers', async () => {
 
 it('writes the description of a product from what the editor shows', async () => {
   const { page } = await openAssistant('acme')
-  await page.evaluate(`location.hash = '/inventory/new'`)
+  await go(page, '/inventory/new')
   await field(page, 'Product name *').fill('Harbour lamp')
   await page.locator('::-p-aria([name="Description"][role="tab"])').click()
   await button(page, 'Suggest description').click()

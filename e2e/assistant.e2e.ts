@@ -2,17 +2,12 @@
 
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, expect, it } from 'vitest'
-import type { Services } from '../local-services/index.ts'
+import { expect, it } from 'vitest'
 import type { VynAiRealtimeEvent, VynAiStreamEvent } from '../shared/assistant/index.ts'
 import type { VynAiReconcileSnapshot } from '../shared/realtime.ts'
-import { launch, serve, until } from './harness.ts'
-import { signedInAs, signIn } from './sign-in-page.ts'
+import { launchSignedIn, serve, until } from './harness.ts'
 
-let services: Services
-beforeAll(async () => {
-  services = await serve({ today: '2026-03-31' })
-})
+const services = await serve({ today: '2026-03-31' })
 
 /** What the page was told, kept on its window. */
 interface Told {
@@ -28,9 +23,7 @@ it.each([
 ])('a reply at %s comes in pieces, and what is lost on the way is caught up', async (_, workspace) => {
   const { switches } = services
   switches.reset()
-  const application = await launch({ services })
-  await signIn(application, { username: 'mara', password: services.password, workspace })
-  await signedInAs(application, 'Mara Lindqvist')
+  const application = await launchSignedIn(services, { workspace })
   await application.onScreen(({ realtime }) => {
     const told: Told = { events: [], pieces: [], snapshots: [], resets: 0 }
     Object.assign(window, { told })
@@ -82,9 +75,7 @@ it('a file goes to the assistant and comes back; a turn is stopped, and a reply 
   const { switches } = services
   switches.reset()
   switches.setAssistant({ pace: 0 })
-  const application = await launch({ services })
-  await signIn(application, { username: 'mara', password: services.password })
-  await signedInAs(application, 'Mara Lindqvist')
+  const application = await launchSignedIn(services)
 
   const [sent, saved] = ['prices.csv', 'copy.csv'].map(name => join(application.userData, name)) as [string, string]
   writeFileSync(sent, 'Pan,12\n')

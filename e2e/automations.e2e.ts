@@ -1,14 +1,11 @@
 // An automation from its proposal to its end, as its owner decides.
 
-import { beforeAll, expect, it } from 'vitest'
-import type { Services } from '../local-services/index.ts'
-import { launch, serve, until } from './harness.ts'
-import { button, field, signedInAs, signIn } from './sign-in-page.ts'
+import { expect, it } from 'vitest'
+import { launchSignedIn, serve, until } from './harness.ts'
+import { go } from './page-steps.ts'
+import { button, field } from './sign-in-page.ts'
 
-let services: Services
-beforeAll(async () => {
-  services = await serve({ today: '2026-03-31' })
-})
+const services = await serve({ today: '2026-03-31' })
 
 it.each([
   ['Vyn POS', undefined],
@@ -17,11 +14,9 @@ it.each([
   const { switches } = services
   switches.reset()
   switches.setAssistant({ pace: 0 })
-  const application = await launch({ services })
+  const application = await launchSignedIn(services, { workspace })
   const { page } = application
-  await signIn(application, { username: 'mara', password: services.password, workspace })
-  await signedInAs(application, 'Mara Lindqvist')
-  await page.evaluate(`location.hash = '/vyn-ai/customizations'`)
+  await go(page, '/vyn-ai/customizations')
   await page.locator('::-p-text(Text the customer about large invoices)').wait()
 
   await until('the assistant’s connection', () => switches.pushToAssistant('mara', 'vyn-ai.event', {}))

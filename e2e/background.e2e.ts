@@ -2,26 +2,19 @@
 
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, beforeEach, expect, it } from 'vitest'
-import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serve, until } from './harness.ts'
-import { button, field, signedInAs, signIn } from './sign-in-page.ts'
+import { beforeEach, expect, it } from 'vitest'
+import { type Application, launchSignedIn, serve, until } from './harness.ts'
+import { button, field, signedInAs } from './sign-in-page.ts'
 
-let services: Services
-let site: string
-beforeAll(async () => {
-  services = await serve()
-  site = services.workspaces[0] ?? ''
-})
+const services = await serve()
+const [site = ''] = services.workspaces
 beforeEach(() => {
   services.switches.reset()
   services.switches.setAssistant({ pace: 0 })
 })
 
 const start = async () => {
-  const application = await launch({ services })
-  await signIn(application, { username: 'mara', password: services.password, workspace: 'acme' })
-  await signedInAs(application, 'Mara Lindqvist')
+  const application = await launchSignedIn(services, { workspace: 'acme' })
   await application.onScreen(orvanta => orvanta.backgroundAi.configure({ enabled: true, paused: false }))
   await status(application, 'active')
   return application

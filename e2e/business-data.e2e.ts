@@ -6,15 +6,14 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { type BusinessWithBook, dashboardFigures } from '../local-services/business/index.ts'
+import { dashboardFigures } from '../local-services/business/index.ts'
 import { invoicePdf } from '../local-services/business/invoice-pdf.ts'
 import { moneyNumber, priceNumber } from '../local-services/business/money.ts'
 import type { Document, Sale, Stamped } from '../local-services/business/records.ts'
-import type { Services } from '../local-services/index.ts'
 import type { DashboardFilters, DashboardSnapshot } from '../shared/dashboard.ts'
 import { desktopApiPath, rendererPostApiEndpoints } from '../shared/endpoint-policy.ts'
 import type { LoginRequest } from '../shared/session.ts'
-import { type Application, launch, serveBusiness, until } from './harness.ts'
+import { type Application, launch, serve, until } from './harness.ts'
 
 const period = { preset: 'custom', from: '2026-03-20', to: '2026-03-31' } as const
 const MARINA = 12
@@ -34,22 +33,15 @@ const sides: Side[] = [
     name: 'a workspace',
     provider: 'erpnext',
     nameOf: ({ key }) => key,
-    warehouse: id => business.book.locationName(id),
+    warehouse: id => services.book.locationName(id),
   },
 ]
 
-let business: BusinessWithBook
-let services: Services
+const services = await serve({ today: period.to })
 let application: Application
 const folder = mkdtempSync(join(tmpdir(), 'orvanta-business-'))
 
 beforeAll(async () => {
-  services = await serveBusiness(
-    made => {
-      business = made
-    },
-    { today: period.to },
-  )
   application = await launch({ services })
 })
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -76,14 +68,14 @@ const ask = (endpoint: string, values: Record<string, unknown> = {}): Promise<an
 const list = (domain: string, more: object = {}) => ask('list_records', { domain, page: 1, page_size: 100, ...more })
 
 const company = () => {
-  const [first] = business.book.companies
+  const [first] = services.book.companies
   if (!first) throw new Error('There is no company')
   return first
 }
 const ofFirst = (one: { companyId: number | null }) => one.companyId === company().id
 const money = (minor: number) => moneyNumber(minor, company().currency)
 const finalInvoice = (): Sale => {
-  const sale = business.book.sales.find(one => ofFirst(one) && !one.draft)
+  const sale = services.book.sales.find(one => ofFirst(one) && !one.draft)
   if (!sale) throw new Error('Nothing was sold')
   return sale
 }
@@ -97,7 +89,7 @@ describe.each(sides)('at $name', side => {
   })
 
   it('lists, opens and finds what is in the books', async () => {
-    const { book } = business
+    const { book } = services
     const dated = { ...period, company: company().name }
     const during = <T extends Document>(all: T[]) =>
       all.filter(one => ofFirst(one) && one.date >= period.from && one.date <= period.to)
@@ -137,7 +129,7 @@ describe.each(sides)('at $name', side => {
   })
 
   it('writes, reads, changes and deletes a draft, but never over somebody else’s change', async () => {
-    const { book } = business
+    const { book } = services
     const warehouse = side.warehouse(MARINA)
     const options = await ask('sales_invoice_options', { company: company().name, warehouse })
     const [item, other] = options.items
@@ -178,7 +170,7 @@ describe.each(sides)('at $name', side => {
   })
 
   it('keeps contacts and products, with the image that was picked', async () => {
-    const { book } = business
+    const { book } = services
     const payload = { kind: 'supplier', displayName: `Harbour ${provider}`, partyType: 'Company', city: 'Hull' }
     const { id: name } = await ask('save_business_contact', { payload })
     const contact = () => book.contacts.find(one => nameOf(one) === name)
@@ -210,7 +202,7 @@ describe.each(sides)('at $name', side => {
   it('shows the dashboard of the books, and the stored one without the network', async () => {
     const filters: DashboardFilters = { ...period, company: company().name }
     const shown: DashboardSnapshot = await ask('dashboard', filters)
-    const figures = dashboardFigures(business, filters as { from: string; to: string })
+    const figures = dashboardFigures(services.book, filters as { from: string; to: string })
     expect(shown.invoices.total.value).toBeCloseTo(figures.invoices.total)
     expect(shown.cashflow.moneyIn.value).toBeCloseTo(figures.moneyIn)
     expect(shown.profit.netProfit).toBeCloseTo(figures.netProfit)
@@ -261,7 +253,7 @@ describe.each(sides)('at $name', side => {
 
   it('previews, saves and prints an invoice, unless the view changes', async () => {
     const sale = finalInvoice()
-    const content = Buffer.from(invoicePdf(business.book, sale))
+    const content = Buffer.from(invoicePdf(services.book, sale))
     const target = { doctype: 'Sales Invoice', name: nameOf(sale) } as const
     const { page, system } = application
     const windows = () =>

@@ -1,21 +1,15 @@
 // The assistant at work on this computer, with its owner in between.
 
-import { beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest'
-import type { Services } from '../local-services/index.ts'
+import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { startOtherBrowser } from '../platform/linux/desktop/other-browser.fixture.ts'
-import { type Application, launch, serve, until } from './harness.ts'
-import { button, signedInAs, signIn } from './sign-in-page.ts'
+import { type Application, launchSignedIn, serve, until } from './harness.ts'
+import { button } from './sign-in-page.ts'
 
-let services: Services
-beforeAll(async () => {
-  services = await serve({ today: '2026-03-31' })
-})
+const services = await serve({ today: '2026-03-31' })
 beforeEach(() => services.switches.reset())
 
 const open = async (): Promise<Application> => {
-  const application = await launch({ services })
-  await signIn(application, { username: 'mara', password: services.password })
-  await signedInAs(application, 'Mara Lindqvist')
+  const application = await launchSignedIn(services)
   await application.onScreen(({ computerControl }) => computerControl?.setMode({ mode: 'act' }))
   await until('this computer at the service', () =>
     application.onScreen(async ({ computerControl }) => (await computerControl?.status())?.device_registered),

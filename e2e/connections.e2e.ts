@@ -2,23 +2,18 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, expect, it } from 'vitest'
-import type { Services } from '../local-services/index.ts'
-import { launch, serve, until } from './harness.ts'
-import { button, field, signedInAs, signIn } from './sign-in-page.ts'
+import { expect, it } from 'vitest'
+import { launchSignedIn, serve, until } from './harness.ts'
+import { go } from './page-steps.ts'
+import { button, field } from './sign-in-page.ts'
 
-let services: Services
-beforeAll(async () => {
-  services = await serve({ today: '2026-03-31' })
-})
+const services = await serve({ today: '2026-03-31' })
 
 it('a mailbox is connected by its servers, which refuse it first', async () => {
   services.switches.reset()
-  const application = await launch({ services })
+  const application = await launchSignedIn(services, { fullName: 'Tomas Reyes' })
   const { page } = application
-  await signIn(application, { username: 'tomas', password: services.password })
-  await signedInAs(application, 'Tomas Reyes')
-  await page.evaluate(`location.hash = '/settings/connections'`)
+  await go(page, '/settings/connections')
   await button(page, 'Connect email account').click()
   await field(page, 'Email address').fill('shop@acme.test')
   await button(page, 'Use suggested settings').click()
@@ -40,11 +35,9 @@ it.each([
   ['a Vyn Enterprise workspace', 'acme'],
 ])('at %s an account is signed in again in the browser, and the mail of the business is read', async (_, workspace) => {
   services.switches.reset()
-  const application = await launch({ services })
+  const application = await launchSignedIn(services, { workspace })
   const { page, system } = application
-  await signIn(application, { username: 'mara', password: services.password, workspace })
-  await signedInAs(application, 'Mara Lindqvist')
-  await page.evaluate(`location.hash = '/settings/connections'`)
+  await go(page, '/settings/connections')
   await button(page, 'Sign in again').click()
   const waiting = '::-p-text(Finish signing in with Google Calendar in your browser.)'
   await page.locator(waiting).wait()
@@ -53,7 +46,7 @@ it.each([
   await until('the end of the sign-in', async () => (await page.$(waiting)) === null)
   expect(await page.$('::-p-aria([name="Sign in again"][role="button"])')).toBeNull()
 
-  await page.evaluate(`location.hash = '/outbox'`)
+  await go(page, '/outbox')
   await page.locator('::-p-text(Reminder: invoice)').wait()
   await page.locator('li > button ::-p-text(Sales Invoice)').click()
   const saved = join(application.userData, 'invoice.pdf')
@@ -68,7 +61,7 @@ it.each([
   const about = records.find(({ entityType, nativeReference }) =>
     workspace ? nativeReference?.doctype === 'Customer' : entityType === 'customer',
   )
-  await page.evaluate(`location.hash = '/contacts/customer/${about?.nativeReference?.name ?? about?.entityId}'`)
+  await go(page, `/contacts/customer/${about?.nativeReference?.name ?? about?.entityId}`)
   await button(page, 'Load communication history').click()
   await page.locator(`[role=dialog] li > button ::-p-text(${about?.subject})`).click()
   await page.locator(`[role=dialog] ::-p-text(${about?.from[0]?.email})`).wait()

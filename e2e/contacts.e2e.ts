@@ -1,31 +1,16 @@
 // Customers and suppliers from first entry to archive, against the books of the services.
 
 import type { Page } from 'puppeteer-core'
-import { beforeAll, beforeEach, expect, it } from 'vitest'
-import type { BusinessWithBook } from '../local-services/business/index.ts'
-import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serveBusiness, until } from './harness.ts'
-import { button, field, signedInAs, signIn } from './sign-in-page.ts'
+import { beforeEach, expect, it } from 'vitest'
+import { launchSignedIn, serve, until } from './harness.ts'
+import { go, isAt, press, shows } from './page-steps.ts'
+import { button, field } from './sign-in-page.ts'
 
-let business: BusinessWithBook
-let services: Services
-beforeAll(async () => {
-  services = await serveBusiness(made => {
-    business = made
-  })
-})
+const services = await serve()
 beforeEach(() => services.switches.reset())
 
-const start = async (workspace?: string): Promise<Application> => {
-  const application = await launch({ services })
-  await signIn(application, { username: 'mara', password: services.password, workspace })
-  await signedInAs(application, 'Mara Lindqvist')
-  return application
-}
-const shows = (page: Page, text: string) => page.locator(`::-p-text(${text})`).wait()
-const go = (page: Page, path: string) => page.evaluate(`location.hash = '${path}'`)
-const isAt = (page: Page, path: string) => until(path, () => page.url().endsWith(`#${path}`))
-const named = (name: string) => business.book.contacts.find(one => one.displayName === name)
+const start = (workspace?: string) => launchSignedIn(services, { workspace })
+const named = (name: string) => services.book.contacts.find(one => one.displayName === name)
 /** Finds a contact by its name and opens what can be done with it. */
 const openOptions = async (page: Page, name: string) => {
   await field(page, 'Search contacts').fill(name)
@@ -42,9 +27,7 @@ it('takes a supplier from first entry through the archive to its deletion', asyn
   await field(page, 'City').fill('Dubai')
   await shows(page, 'Street address, city, and country are required')
   await field(page, 'Street address').fill('7 Creek Road')
-  await page.keyboard.down('Control')
-  await page.keyboard.press('s')
-  await page.keyboard.up('Control')
+  await press(page, 'Control+s')
   const contact = await until('the supplier in the books', () => named('Juniper & Sons'))
   expect([contact.partyType, contact.address.line1, contact.address.country]).toEqual([
     'Company',
@@ -89,8 +72,8 @@ it('takes a supplier from first entry through the archive to its deletion', asyn
 
 it('archives and restores a supplier of the POS, and offers nothing else there', async () => {
   const { page } = await start()
-  const contact = business.book.contacts.find(
-    one => one.kind === 'supplier' && one.companyId === business.book.companies[0]?.id && !one.archived,
+  const contact = services.book.contacts.find(
+    one => one.kind === 'supplier' && one.companyId === services.book.companies[0]?.id && !one.archived,
   )
   if (!contact) throw new Error('The books are empty')
   await go(page, '/contacts/suppliers')

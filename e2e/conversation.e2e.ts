@@ -3,15 +3,12 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { beforeAll, beforeEach, expect, it } from 'vitest'
-import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serve, until } from './harness.ts'
-import { button, field, signedInAs, signIn } from './sign-in-page.ts'
+import { beforeEach, expect, it } from 'vitest'
+import { type Application, launchSignedIn, serve, until } from './harness.ts'
+import { press } from './page-steps.ts'
+import { button, field } from './sign-in-page.ts'
 
-let services: Services
-beforeAll(async () => {
-  services = await serve({ today: '2026-03-31' })
-})
+const services = await serve({ today: '2026-03-31' })
 beforeEach(() => services.switches.reset())
 
 const backEnds = [
@@ -21,10 +18,8 @@ const backEnds = [
 
 /** The message has the focus as soon as the assistant takes one. */
 const openAssistant = async (workspace?: string): Promise<Application> => {
-  const application = await launch({ services })
+  const application = await launchSignedIn(services, { workspace })
   const { page } = application
-  await signIn(application, { username: 'mara', password: services.password, workspace })
-  await signedInAs(application, 'Mara Lindqvist')
   await button(page, 'Open Vyn AI').click()
   await until('the focus on the message', () => page.evaluate('document.activeElement.tagName === "TEXTAREA"'))
   return application
@@ -128,9 +123,7 @@ it.each(backEnds)('by mouse: a queue, a stop, a retry with guidance and a copy a
   await page.$$eval('[aria-label="Copy Vyn AI message"]', found => (found.at(-1) as HTMLElement).click())
   await shows(page, 'Copied')
   await page.focus('textarea')
-  await page.keyboard.down('Control')
-  await page.keyboard.press('V')
-  await page.keyboard.up('Control')
+  await press(page, 'Control+V')
   await until('the copied reply', async () => (await draft(page)).includes('The net profit last year is **'))
 })
 

@@ -1,7 +1,7 @@
 // The figures that the dashboard must show, panel by panel, added up from the records of the business alone. They are
 // those of the first company, for an account that may see all of it.
 
-import type { BusinessWithBook } from '../local-services/business/index.ts'
+import type { Book } from '../local-services/business/book.ts'
 import { type Document, lineQuantityOf, type Purchase, type Sale } from '../local-services/business/records.ts'
 
 export interface Period {
@@ -39,7 +39,7 @@ const largest = <T>(
   return sorted.flatMap(([name, total]) => [name, write(total)])
 }
 
-const recordsOf = ({ book }: BusinessWithBook, { from, to }: Period) => {
+const recordsOf = (book: Book, { from, to }: Period) => {
   const within = <T extends { companyId: number; date: string; draft?: boolean }>(records: T[]) =>
     records.filter(one => one.companyId === book.companies[0]?.id && !one.draft && one.date >= from && one.date <= to)
   const sales = within(book.sales)
@@ -82,13 +82,12 @@ const courseOf = ({ payments }: Sums, { from, to }: Period, start: number) => {
   })
 }
 
-export const dashboardFigures = (business: BusinessWithBook, period: Period, backend: 'erpnext' | 'vyn') => {
-  const { book } = business
+export const panelFigures = (book: Book, period: Period, backend: 'erpnext' | 'vyn') => {
   const { from, to } = period
   const isPos = backend === 'vyn'
   const length = (Date.parse(to) - Date.parse(from)) / DAY + 1
-  const now = recordsOf(business, period)
-  const before = recordsOf(business, { from: daysFrom(from, -length), to: daysFrom(from, -1) })
+  const now = recordsOf(book, period)
+  const before = recordsOf(book, { from: daysFrom(from, -length), to: daysFrom(from, -1) })
 
   const tile = (figure: 'moneyIn' | 'moneyOut' | 'revenue' | 'bought' | 'gross' | 'net', ...more: string[]) => {
     const change = ((now[figure] - before[figure]) / Math.abs(before[figure])) * 100
@@ -97,7 +96,7 @@ export const dashboardFigures = (business: BusinessWithBook, period: Period, bac
     return [short(now[figure]), ...(compared ? [`${Math.abs(change).toFixed(1)}%`] : []), ...more]
   }
 
-  const past = recordsOf(business, { from: '', to }).payments
+  const past = recordsOf(book, { from: '', to }).payments
   const held = (account: 'cash' | 'bank') =>
     (book.companies[0]?.[account === 'cash' ? 'openingCash' : 'openingBank'] ?? 0) +
     sum(past, one => (one.account !== account ? 0 : one.direction === 'in' ? one.amount : -one.amount))

@@ -1,38 +1,21 @@
 // The dashboard and the activity feed as people see them, against the books of the services.
 
-import { beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import type { BusinessWithBook } from '../local-services/business/index.ts'
-import type { Services } from '../local-services/index.ts'
-import { dashboardFigures, daysFrom, type Period } from './dashboard-sums.ts'
-import { type Application, launch, serveBusiness, until } from './harness.ts'
+import { beforeEach, describe, expect, it } from 'vitest'
+import { daysFrom, type Period, panelFigures } from './dashboard-sums.ts'
+import { type Application, launchSignedIn, serve, until } from './harness.ts'
 import { rowsOf } from './list-rows.ts'
-import { button, signedInAs, signIn } from './sign-in-page.ts'
+import { shows } from './page-steps.ts'
+import { button } from './sign-in-page.ts'
 
 const today = new Date().toLocaleDateString('sv')
 const yesterday = daysFrom(today, -1)
 const custom = { from: daysFrom(today, -40), to: daysFrom(today, -20) }
 
-let business: BusinessWithBook
-let services: Services
-beforeAll(async () => {
-  services = await serveBusiness(
-    made => {
-      business = made
-    },
-    { today },
-  )
-})
+const services = await serve({ today })
 beforeEach(() => services.switches.reset())
 
-const start = async (fullName: string, workspace?: string) => {
-  const application = await launch({ services })
-  const username = fullName.split(' ')[0]?.toLowerCase() ?? ''
-  await signIn(application, { username, password: services.password, workspace })
-  await signedInAs(application, fullName)
-  return application
-}
+const start = (fullName: string, workspace?: string) => launchSignedIn(services, { fullName, workspace })
 
-const shows = ({ page }: Application, text: string) => page.locator(`::-p-text(${text})`).wait()
 const appears = { timeout: 15_000, interval: 50 }
 
 /** The figures in each panel, in reading order, and among them the names in its lists. */
@@ -57,7 +40,7 @@ const figuresOn = ({ page }: Application): Promise<Record<string, string[]>> =>
 const showsFigures = async (application: Application, period: Period, backend: 'erpnext' | 'vyn') => {
   // Over the chart the pointer would show its figures once more.
   await application.page.mouse.move(0, 0)
-  const { panels, expenses, balances } = dashboardFigures(business, period, backend)
+  const { panels, expenses, balances } = panelFigures(services.book, period, backend)
   await expect.poll(() => figuresOn(application), appears).toMatchObject(panels)
   const distribution = (await figuresOn(application))['Expense distribution'] ?? []
   const shares = distribution.filter(text => text.endsWith('%'))
@@ -106,10 +89,10 @@ describe.each([
     const path = workspace ? 'orvanta.desktop_api.dashboard' : '/dashboard'
     switches.fault({ path, delay: 2_000, drop: 'before', times: 0 })
     await application.restart()
-    await shows(application, 'Updating…')
+    await shows(application.page, 'Updating…')
     await showsFigures(application, month, backend)
     await application.page.setOfflineMode(true)
-    await shows(application, 'Offline snapshot')
+    await shows(application.page, 'Offline snapshot')
     await showsFigures(application, month, backend)
 
     await application.page.setOfflineMode(false)
@@ -117,7 +100,7 @@ describe.each([
     for (const permission of ['dashboard', 'dashboard.data', 'analytics.view'] as const)
       switches.setPermission(fullName.split(' ')[0]?.toLowerCase() ?? '', permission, false)
     await application.page.reload()
-    await shows(application, 'We couldn’t load this view')
+    await shows(application.page, 'We couldn’t load this view')
     expect((await figuresOn(application))['MONEY IN']).toEqual([])
   })
 })
@@ -127,12 +110,12 @@ it('asks the owner of several businesses for one of them, then lists what happen
   const { page } = application
   const asked = (endpoint: string) =>
     services.switches.requests().filter(({ path }) => path.endsWith(`.desktop_api.${endpoint}`))
-  await shows(application, 'Choose a business to view dashboard totals')
+  await shows(application.page, 'Choose a business to view dashboard totals')
   await page.locator('nav a[aria-label="Activity"]').click()
-  await shows(application, 'Choose a business to view activity')
+  await shows(application.page, 'Choose a business to view activity')
   expect([...asked('dashboard'), ...asked('dashboard_activity')]).toEqual([])
 
-  const { book } = business
+  const { book } = services
   const [company] = book.companies
   await button(page, 'Last 7 days').click()
   await page.locator('::-p-aria([name="Business or company"][role="combobox"])').click()
@@ -145,7 +128,7 @@ it('asks the owner of several businesses for one of them, then lists what happen
   ]
     .filter(one => one.companyId === company?.id && one.date >= from && one.date <= today)
     .map(one => `${one.date}${one.key} AED ${(one.total / 100).toLocaleString('en-US', { maximumFractionDigits: 0 })}`)
-  await shows(application, `${entries.length} permission-visible transactions`)
+  await shows(application.page, `${entries.length} permission-visible transactions`)
   expect((await rowsOf(page, [1, 3])).sort()).toEqual(entries.sort())
   const pages = Array.from({ length: Math.ceil(entries.length / 20) }, (_, place) => String(place + 1))
   expect(asked('dashboard_activity').map(({ query }) => query.page)).toEqual(pages)

@@ -1,45 +1,24 @@
 // Expense claims and projects, against the books of the services.
 
 import type { Page } from 'puppeteer-core'
-import { beforeAll, beforeEach, expect, it } from 'vitest'
-import type { BusinessWithBook } from '../local-services/business/index.ts'
-import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serveBusiness, until } from './harness.ts'
-import { button, signedInAs, signIn } from './sign-in-page.ts'
+import { beforeEach, expect, it } from 'vitest'
+import { launchSignedIn, serve, until } from './harness.ts'
+import { control, go, isAt, press, shows } from './page-steps.ts'
+import { button } from './sign-in-page.ts'
 
-let business: BusinessWithBook
-let services: Services
-beforeAll(async () => {
-  services = await serveBusiness(made => {
-    business = made
-  })
-})
+const services = await serve()
 beforeEach(() => services.switches.reset())
 
-const start = async (workspace?: string): Promise<Application> => {
-  const application = await launch({ services })
-  await signIn(application, { username: 'mara', password: services.password, workspace })
-  await signedInAs(application, 'Mara Lindqvist')
-  return application
-}
-const shows = (page: Page, text: string) => page.locator(`::-p-text(${text})`).wait()
-const go = (page: Page, path: string) => page.evaluate(`location.hash = '${path}'`)
-const isAt = (page: Page, path: string) => until(path, () => page.url().endsWith(`#${path}`))
-const control = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"]):is(input, textarea)`)
+const start = (workspace?: string) => launchSignedIn(services, { workspace })
 const select = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="combobox"])`)
 const choose = async (page: Page, name: string, option: string) => {
   await select(page, name).click()
   await page.locator(`::-p-aria([name="${option}"][role="option"])`).click()
 }
-const pressSave = async (page: Page) => {
-  await page.keyboard.down('Control')
-  await page.keyboard.press('s')
-  await page.keyboard.up('Control')
-}
 
 it('files a claim in a workspace, changes it, and leaves it a draft', async () => {
   const { page } = await start('acme')
-  const { book } = business
+  const { book } = services
   await go(page, '/expenses')
   await button(page, 'New expense').click()
   await choose(page, 'Expense 1 category', 'Staff meals')
@@ -50,7 +29,7 @@ it('files a claim in a workspace, changes it, and leaves it a draft', async () =
   await control(page, 'Expense 2 description').fill('Ferry')
   await control(page, 'Expense notes').fill('Harbour visit')
   services.switches.fault({ path: 'orvanta.desktop_api.create_expense_claim', status: 403 })
-  await pressSave(page)
+  await press(page, 'Control+s')
   await page.locator('main [role=alert]').wait()
   await button(page, 'Save to drafts').click()
   const claim = await until('the claim in the books', () => book.expenses.find(one => one.remarks === 'Harbour visit'))
@@ -66,7 +45,7 @@ it('files a claim in a workspace, changes it, and leaves it a draft', async () =
   await button(page, 'Edit expense').click()
   await choose(page, 'Project', book.projects.find(one => one.companyId === claim.companyId)?.name ?? '')
   await button(page, 'Remove expense 1').click()
-  await pressSave(page)
+  await press(page, 'Control+s')
   const changed = () => book.expenses.find(one => one.key === claim.key && one.lines.length === 1)
   const { draft, total, projectId } = await until('the changed claim', changed)
   expect([draft, total, projectId !== null]).toEqual([true, 1250, true])
@@ -77,7 +56,7 @@ it('files a claim in a workspace, changes it, and leaves it a draft', async () =
 
 it('moves tasks by mouse and keyboard, each only once the server has moved it', async () => {
   const { page } = await start('acme')
-  const { book } = business
+  const { book } = services
   const project = book.projects[0]
   const [first, second, third] = book.tasks.filter(one => one.projectId === project?.id)
   if (!project || !first || !second || !third) throw new Error('The books are empty')
@@ -146,7 +125,7 @@ it('lists claims and projects of the POS, and writes neither', async () => {
   await go(page, '/expenses/new')
   await isAt(page, '/')
   await go(page, '/projects')
-  const project = business.book.projects[0]
+  const project = services.book.projects[0]
   await page.locator(`::-p-aria(View project ${project?.id})`).click()
   await shows(page, 'Live record')
   expect(await page.$$eval('button', all => all.some(one => one.textContent === 'View task board'))).toBe(false)

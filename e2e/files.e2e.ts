@@ -4,18 +4,14 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest'
+import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { zip } from '../local-services/business/zip.ts'
-import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serve, until } from './harness.ts'
-import { button, field, signedInAs, signIn } from './sign-in-page.ts'
+import { type Application, launchSignedIn, serve, until } from './harness.ts'
+import { shows } from './page-steps.ts'
+import { button, field } from './sign-in-page.ts'
 
-let services: Services
+const services = await serve({ today: '2026-03-31' })
 let home: string
-
-beforeAll(async () => {
-  services = await serve({ today: '2026-03-31' })
-})
 beforeEach(() => {
   services.switches.reset()
   home = mkdtempSync(join(tmpdir(), 'orvanta-files-'))
@@ -28,15 +24,12 @@ const put = (path: string, content: string | Uint8Array): string => {
   return join(home, path)
 }
 const row = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="row"])`)
-const shows = (page: Page, text: string) => page.locator(`::-p-text(${text})`).wait()
 const rows = (page: Page) => page.$$eval('[role=row][aria-label]', found => found.map(one => one.ariaLabel))
 const gone = (page: Page, name: string) => until(`the end of ${name}`, async () => !(await rows(page)).includes(name))
 
 const openFiles = async (workspace?: string): Promise<Application> => {
-  const application = await launch({ services })
+  const application = await launchSignedIn(services, { workspace })
   const { page } = application
-  await signIn(application, { username: 'mara', password: services.password, workspace })
-  await signedInAs(application, 'Mara Lindqvist')
   await page.locator('nav a[aria-label="Files"]').click()
   await row(page, 'Folder Contracts').wait()
   return application

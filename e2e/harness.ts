@@ -9,9 +9,9 @@
 // fails the test. A failed test leaves its log, a picture and the requests to the services in test-results/.
 
 import { afterAll, afterEach, onTestFinished, TestRunner } from 'vitest'
-import { type BusinessWithBook, createBusiness } from '../local-services/business/index.ts'
 import { type Services, type ServicesOptions, startServices } from '../local-services/index.ts'
 import { Application, type LaunchOptions } from './running-application.ts'
+import { signedInAs, signIn } from './sign-in-page.ts'
 
 export { Application, until } from './running-application.ts'
 
@@ -25,20 +25,6 @@ export const serve = async (options?: Partial<ServicesOptions>): Promise<Service
   return services
 }
 
-/** The same; `keep` gets the business with its books, and a new one after each reset of the services. */
-export const serveBusiness = (
-  keep: (business: BusinessWithBook) => void,
-  options?: Partial<ServicesOptions>,
-): Promise<Services> =>
-  serve({
-    ...options,
-    createBusiness(given) {
-      const business = createBusiness(given)
-      keep(business)
-      return business
-    },
-  })
-
 const close = async (application: Application): Promise<void> => {
   running.delete(application)
   await application.close()
@@ -50,6 +36,22 @@ export const launch = async (options: LaunchOptions = {}): Promise<Application> 
   running.add(application)
   if (TestRunner.getCurrentTest()) onTestFinished(() => close(application))
   await application.start()
+  return application
+}
+
+/** The same with one of the services' people signed in: at Vyn POS, or in a workspace. */
+export const launchSignedIn = async (
+  services: Services,
+  {
+    fullName = 'Mara Lindqvist',
+    workspace,
+    ...options
+  }: { fullName?: string; workspace?: string } & Omit<LaunchOptions, 'services'> = {},
+): Promise<Application> => {
+  const application = await launch({ services, ...options })
+  const username = fullName.split(' ')[0]?.toLowerCase() ?? ''
+  await signIn(application, { username, password: services.password, workspace })
+  await signedInAs(application, fullName)
   return application
 }
 

@@ -1,29 +1,18 @@
 // Invoices as people write them, against the books of the services.
 
 import type { Page } from 'puppeteer-core'
-import { beforeAll, beforeEach, expect, it } from 'vitest'
-import type { BusinessWithBook } from '../local-services/business/index.ts'
-import type { Services } from '../local-services/index.ts'
-import { launch, serveBusiness, until } from './harness.ts'
-import { button, signedInAs, signIn } from './sign-in-page.ts'
+import { beforeEach, expect, it } from 'vitest'
+import { launchSignedIn, serve, until } from './harness.ts'
+import { control, go, press } from './page-steps.ts'
+import { button } from './sign-in-page.ts'
 
-let business: BusinessWithBook
-let services: Services
-beforeAll(async () => {
-  services = await serveBusiness(made => {
-    business = made
-  })
-})
+const services = await serve()
 beforeEach(() => services.switches.reset())
-
-const control = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"]):is(input, textarea)`)
 
 /** Types over what a field holds, key by key. */
 const write = async (page: Page, name: string, text: string) => {
   await control(page, name).click()
-  await page.keyboard.down('Control')
-  await page.keyboard.press('a')
-  await page.keyboard.up('Control')
+  await press(page, 'Control+a')
   await page.keyboard.type(text)
 }
 
@@ -43,12 +32,9 @@ it.each([
   { name: 'a workspace', fullName: 'Ines Okafor', workspace: 'acme', backend: 'erpnext' },
   { name: 'the POS', fullName: 'Mara Lindqvist', workspace: undefined, backend: 'vyn' },
 ])('writes a draft at $name, which every next read shows', async ({ fullName, workspace, backend }) => {
-  const { book } = business
-  const application = await launch({ services })
+  const { book } = services
+  const application = await launchSignedIn(services, { fullName, workspace })
   const { page } = application
-  const username = fullName.split(' ')[0]?.toLowerCase() ?? ''
-  await signIn(application, { username, password: services.password, workspace })
-  await signedInAs(application, fullName)
 
   const company = book.companies[0]
   const customer = book.contacts.find(one => one.kind === 'customer' && one.companyId === company?.id)
@@ -57,7 +43,7 @@ it.each([
   )
   if (!customer || !product) throw new Error('The books are empty')
 
-  await page.evaluate(`location.hash = '/sales/new'`)
+  await go(page, '/sales/new')
   await choose(page, 'Select customer', customer.displayName)
   await choose(page, 'Add a product', product.name)
   await write(page, `${product.name} quantity`, '-55')
@@ -80,7 +66,7 @@ it.each([
   expect(estimated).toBe(money(sale.total))
 
   // The list behind it.
-  await page.evaluate(`location.hash = '/sales/invoices'`)
+  await go(page, '/sales/invoices')
   const row = await page
     .locator(`::-p-aria(Open sales invoice ${id} for ${customer.displayName})`)
     .map(found => found.closest('[role=row]')?.textContent ?? '')
@@ -88,7 +74,7 @@ it.each([
   expect(row).toContain(money(sale.total))
 
   // The draft, while somebody else changes it.
-  await page.evaluate(`location.hash = '/sales/${id}/edit'`)
+  await go(page, `/sales/${id}/edit`)
   await write(page, `${product.name} quantity`, '4')
   book.touch(sale)
   await write(page, 'Invoice notes', 'Ring three times')
@@ -104,9 +90,7 @@ it.each([
   await page.reload()
   await write(page, `${product.name} quantity`, '4')
   const changed = await estimate(page)
-  await page.keyboard.down('Control')
-  await page.keyboard.press('s')
-  await page.keyboard.up('Control')
+  await press(page, 'Control+s')
   await until('the changed draft', () => sale.lines[0]?.quantity === 4)
   expect([changed, sale.lines.length]).toEqual([money(sale.total), 1])
 })

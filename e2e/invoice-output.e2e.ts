@@ -3,20 +3,13 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeAll, expect, it, onTestFinished } from 'vitest'
-import type { BusinessWithBook } from '../local-services/business/index.ts'
+import { expect, it, onTestFinished } from 'vitest'
 import { invoicePdf } from '../local-services/business/invoice-pdf.ts'
-import type { Services } from '../local-services/index.ts'
-import { launch, serveBusiness, until } from './harness.ts'
-import { button, signedInAs, signIn } from './sign-in-page.ts'
+import { launchSignedIn, serve, until } from './harness.ts'
+import { go } from './page-steps.ts'
+import { button } from './sign-in-page.ts'
 
-let business: BusinessWithBook
-let services: Services
-beforeAll(async () => {
-  services = await serveBusiness(made => {
-    business = made
-  })
-})
+const services = await serve()
 
 /** Where the bytes come from, in a workspace and at the POS. */
 const renders = /\.render_document_pdf$|^\/mobile\/invoices\/\d+\/pdf$/
@@ -25,12 +18,9 @@ it.each([
   { name: 'a workspace', fullName: 'Ines Okafor', workspace: 'acme' },
   { name: 'the POS', fullName: 'Mara Lindqvist', workspace: undefined },
 ])('saves and prints the very PDF that was looked at, at $name', async ({ fullName, workspace }) => {
-  const { book } = business
-  const application = await launch({ services })
+  const { book } = services
+  const application = await launchSignedIn(services, { fullName, workspace })
   const { page, system } = application
-  const username = fullName.split(' ')[0]?.toLowerCase() ?? ''
-  await signIn(application, { username, password: services.password, workspace })
-  await signedInAs(application, fullName)
   const sale = book.sales.find(one => one.companyId === book.companies[0]?.id && !one.draft)
   if (!sale) throw new Error('Nothing was sold')
 
@@ -41,7 +31,7 @@ it.each([
   const rendered = () => services.switches.requests().filter(request => renders.test(request.path)).length
   const before = rendered()
 
-  await page.evaluate(`location.hash = '/sales/${workspace ? sale.key : sale.id}'`)
+  await go(page, `/sales/${workspace ? sale.key : sale.id}`)
   await button(page, 'Preview PDF').click()
   await page.locator('::-p-text(Preview, save, print and email drafts use this PDF snapshot.)').wait()
   // It has changed since: what was looked at has not.

@@ -2,9 +2,9 @@
 
 import { beforeAll, expect, it } from 'vitest'
 import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serve, until } from './harness.ts'
+import { type Application, launchSignedIn, serve, until } from './harness.ts'
 import { recording } from './microphone.ts'
-import { signedInAs, signIn } from './sign-in-page.ts'
+import { go } from './page-steps.ts'
 
 let services: Services
 let application: Application
@@ -23,10 +23,8 @@ beforeAll(async () => {
   services.switches.setLifetimes({ posAccess: 12 })
   // It speaks again while the assistant still answers.
   const microphone = await recording(services, 'How are our sales this month?', 4)
-  application = await launch({ services, microphone })
-  await signIn(application, { username: 'mara', password: services.password })
-  await signedInAs(application, 'Mara Lindqvist')
-  await application.page.evaluate("location.hash = '/vyn-ai'")
+  application = await launchSignedIn(services, { microphone })
+  await go(application.page, '/vyn-ai')
 }, 120_000)
 
 it('answers aloud, and falls silent when the user speaks', async () => {

@@ -4,25 +4,20 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
-import type { BusinessWithBook } from '../local-services/business/index.ts'
 import { invoicePdf } from '../local-services/business/invoice-pdf.ts'
-import { launch, serveBusiness, until } from './harness.ts'
-import { button, field, signedInAs, signIn } from './sign-in-page.ts'
+import { launchSignedIn, serve, until } from './harness.ts'
+import { go } from './page-steps.ts'
+import { button, field } from './sign-in-page.ts'
 
 it('puts an e-mail with the previewed PDF into the Outbox, from where the PDF can be saved', async () => {
-  let business = {} as BusinessWithBook
-  const services = await serveBusiness(made => {
-    business = made
-  })
-  const application = await launch({ services })
+  const services = await serve()
+  const application = await launchSignedIn(services, { workspace: 'acme' })
   const { page, system } = application
-  await signIn(application, { username: 'mara', password: services.password, workspace: 'acme' })
-  await signedInAs(application, 'Mara Lindqvist')
-  const { book } = business
+  const { book } = services
   const sale = book.sales.find(one => one.companyId === book.companies[0]?.id && !one.draft)
   if (!sale) throw new Error('Nothing was sold')
 
-  await page.evaluate(`location.hash = '/sales/${sale.key}'`)
+  await go(page, `/sales/${sale.key}`)
   await button(page, 'Preview PDF').click()
   await button(page, 'Draft email').click()
   await page.locator('::-p-aria([name="Email account"][role="combobox"])').click()

@@ -5,35 +5,22 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PNG } from 'pngjs'
 import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import type { BusinessWithBook } from '../local-services/business/index.ts'
-import type { Services } from '../local-services/index.ts'
-import { type Application, launch, serveBusiness, until } from './harness.ts'
-import { button, field, signedInAs, signIn } from './sign-in-page.ts'
+import { afterAll, beforeEach, expect, it } from 'vitest'
+import { type Application, launchSignedIn, serve, until } from './harness.ts'
+import { go, isAt, press, shows } from './page-steps.ts'
+import { button, field } from './sign-in-page.ts'
 
-let business: BusinessWithBook
-let services: Services
-let folder: string
-beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'orvanta-products-'))
-  services = await serveBusiness(made => {
-    business = made
-  })
-})
+const services = await serve()
+const folder = await mkdtemp(join(tmpdir(), 'orvanta-products-'))
 afterAll(() => rm(folder, { recursive: true }))
 beforeEach(() => services.switches.reset())
 
 const start = async (workspace?: string): Promise<Application> => {
-  const application = await launch({ services })
-  await signIn(application, { username: 'mara', password: services.password, workspace })
-  await signedInAs(application, 'Mara Lindqvist')
+  const application = await launchSignedIn(services, { workspace })
   await go(application.page, '/inventory/products')
   return application
 }
-const go = (page: Page, path: string) => page.evaluate(`location.hash = '${path}'`)
-const shows = (page: Page, text: string) => page.locator(`::-p-text(${text})`).wait()
-const isAt = (page: Page, path: string) => until(path, () => page.url().endsWith(`#${path}`))
-const named = (name: string) => business.book.products.find(one => one.name === name)
+const named = (name: string) => services.book.products.find(one => one.name === name)
 const click = (page: Page, role: string, name: string) =>
   page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click()
 const figure = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="spinbutton"])`)
@@ -51,7 +38,7 @@ it('makes a product with a picture and variants, and changes it', async () => {
   await button(page, 'Create brand').click()
   await field(page, 'New brand name').fill('Quiet Harbour')
   await page.keyboard.press('Enter')
-  await until('the brand in the books', () => business.book.brands.includes('Quiet Harbour'))
+  await until('the brand in the books', () => services.book.brands.includes('Quiet Harbour'))
   await click(page, 'combobox', 'Product Type *')
   await click(page, 'option', 'Variable')
 
@@ -80,9 +67,7 @@ it('makes a product with a picture and variants, and changes it', async () => {
   await button(page, 'Edit product').click()
   await click(page, 'tab', 'Images')
   await button(page, 'Remove').click()
-  await page.keyboard.down('Control')
-  await page.keyboard.press('s')
-  await page.keyboard.up('Control')
+  await press(page, 'Control+s')
   await until('the product without its picture', () => product.image === null)
   expect(product.variants).toHaveLength(2)
 })
@@ -100,7 +85,7 @@ it('makes a product with opening stock, archives and restores it', async () => {
   await shows(page, 'Create this product and submit opening stock for 1 business location?')
   await page.locator('[role=alertdialog] button:last-child').click()
   const product = await until('the product in the books', () => named('Harbour jar'))
-  expect(business.book.stockOf(product, [11])).toBe(40)
+  expect(services.book.stockOf(product, [11])).toBe(40)
   await isAt(page, '/inventory/JAR%2F9')
   await button(page, 'Close details').click()
 

@@ -2,8 +2,9 @@
 
 import type { Page } from 'puppeteer-core'
 import { expect, it } from 'vitest'
-import { launch, serve, until } from './harness.ts'
-import { button, signedInAs, signIn } from './sign-in-page.ts'
+import { launchSignedIn, serve, until } from './harness.ts'
+import { go } from './page-steps.ts'
+import { button } from './sign-in-page.ts'
 
 /** Keeps the lengths in seconds of all that is played, and every state in which the first voice was shown. */
 const listen = (page: Page) =>
@@ -27,12 +28,10 @@ const sound = (page: Page, count: number) => until('a sound', async () => (await
 it('fetches a voice, reads a reply and its summary, and plays a note', async () => {
   const services = await serve({ today: '2026-03-31' })
   services.switches.setAssistant({ pace: 0 })
-  const application = await launch({ services })
+  const application = await launchSignedIn(services)
   const { page } = application
-  await signIn(application, { username: 'mara', password: services.password })
-  await signedInAs(application, 'Mara Lindqvist')
   const chatId = await services.switches.say('mara', 'Who owes us money?')
-  await page.evaluate(`location.hash = '/vyn-ai/chats/${chatId}'`)
+  await go(page, `/vyn-ai/chats/${chatId}`)
   await listen(page)
 
   await button(page, 'Read Aloud').click()
@@ -68,7 +67,7 @@ it('fetches a voice, reads a reply and its summary, and plays a note', async () 
   )
   await page.evaluate("location.hash = '/dashboard'")
   await page.waitForSelector('[role=log]', { hidden: true })
-  await page.evaluate(`location.hash = '/vyn-ai/chats/${chatId}'`)
+  await go(page, `/vyn-ai/chats/${chatId}`)
   await button(page, "Play Vyn AI's voice note").click()
   await sound(page, 3)
   await button(page, "Play Vyn AI's voice note").wait()

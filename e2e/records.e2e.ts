@@ -1,28 +1,18 @@
 // The lists of invoices and payments and a record's details, against the books of the services.
 
 import type { Page } from 'puppeteer-core'
-import { beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import type { BusinessWithBook } from '../local-services/business/index.ts'
+import { beforeEach, describe, expect, it } from 'vitest'
 import type { Payment, Purchase, Sale } from '../local-services/business/records.ts'
-import type { Services } from '../local-services/index.ts'
 import { daysFrom } from './dashboard-sums.ts'
-import { launch, serveBusiness, until } from './harness.ts'
+import { launchSignedIn, serve, until } from './harness.ts'
 import { rowsOf } from './list-rows.ts'
-import { button, signedInAs, signIn } from './sign-in-page.ts'
+import { go } from './page-steps.ts'
+import { button } from './sign-in-page.ts'
 
 const today = new Date().toLocaleDateString('sv')
 const appears = { timeout: 15_000, interval: 50 }
 
-let business: BusinessWithBook
-let services: Services
-beforeAll(async () => {
-  services = await serveBusiness(
-    made => {
-      business = made
-    },
-    { today },
-  )
-})
+const services = await serve({ today })
 beforeEach(() => services.switches.reset())
 
 const money = (minor: number, digits = 0) =>
@@ -38,16 +28,10 @@ describe.each([
 ])('at $name', ({ backend, fullName, workspace }) => {
   const isPos = backend === 'vyn'
   const idOf = (one: { id: number; key: string }) => (isPos ? String(one.id) : one.key)
-  const start = async () => {
-    const application = await launch({ services })
-    const username = fullName.split(' ')[0]?.toLowerCase() ?? ''
-    await signIn(application, { username, password: services.password, workspace })
-    await signedInAs(application, fullName)
-    return application
-  }
+  const start = () => launchSignedIn(services, { fullName, workspace })
   const from = daysFrom(today, -29)
   const ofLastDays = <T extends Sale | Purchase | Payment>(list: readonly T[]) =>
-    list.filter(one => one.companyId === business.book.companies[0]?.id && one.date >= from && one.date <= today)
+    list.filter(one => one.companyId === services.book.companies[0]?.id && one.date >= from && one.date <= today)
 
   it('lists every invoice with totals that add up, by its payment', async () => {
     const { page } = await start()
@@ -55,10 +39,10 @@ describe.each([
     await button(page, 'Last 30 days').click()
     await page.keyboard.press('Escape')
     for (const [path, all] of [
-      ['/sales/invoices', ofLastDays(business.book.sales)],
-      ['/purchases/invoices', ofLastDays(business.book.purchases)],
+      ['/sales/invoices', ofLastDays(services.book.sales)],
+      ['/purchases/invoices', ofLastDays(services.book.purchases)],
     ] as const) {
-      await page.evaluate(`location.hash = '${path}'`)
+      await go(page, path)
       const booked = all.filter(one => !one.draft)
       const open = (one: Sale | Purchase) => one.total - one.paid
       const late = (one: Sale | Purchase) => one.dueDate < today
@@ -88,9 +72,9 @@ describe.each([
 
   it('finds a payment, opens it beside the list and comes back to it', async () => {
     const { page } = await start()
-    await page.evaluate(`location.hash = '/wallet'`)
+    await go(page, '/wallet')
     await button(page, 'Last 30 days').click()
-    const payments = ofLastDays(business.book.payments)
+    const payments = ofLastDays(services.book.payments)
     await page.locator(`::-p-text(${payments.length} readable payment entries)`).wait()
     await page.locator(`::-p-text(Page 1 of ${Math.ceil(payments.length / 20)})`).wait()
     const payment = payments.find(one => one.reference !== '' && one.amount % 100 !== 0)
@@ -111,11 +95,11 @@ describe.each([
   it('shows an invoice, saves its PDF and deletes a draft, which is gone everywhere', async () => {
     const application = await start()
     const { page } = application
-    const { book } = business
+    const { book } = services
     const sales = ofLastDays(book.sales)
     const sale = sales.findLast(one => !one.draft)
     if (!sale) throw new Error('The books are empty')
-    await page.evaluate(`location.hash = '/sales/${idOf(sale)}'`)
+    await go(page, `/sales/${idOf(sale)}`)
     const panel = await page.locator('::-p-aria([name="Sales Invoice details"][role="dialog"])').waitHandle()
     const lines = await panel.$$eval('tbody tr', all => all.map(one => one.lastElementChild?.textContent))
     expect(lines).toHaveLength(sale.lines.length)
@@ -126,7 +110,7 @@ describe.each([
     const draft = book.sales.find(one => one.draft && one.companyId === book.companies[0]?.id)
     if (!draft) throw new Error('The books know no draft')
     const id = idOf(draft)
-    await page.evaluate(`location.hash = '/sales/${id}'`)
+    await go(page, `/sales/${id}`)
     await button(page, 'Delete invoice').click()
     await page.locator('[role=alertdialog] ::-p-aria([name="Delete invoice"][role="button"])').click()
     await until('the list', () => page.url().endsWith('#/sales/invoices'))

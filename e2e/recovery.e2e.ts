@@ -1,23 +1,12 @@
 // The window comes back when its page or the whole browser has died.
 
-import { beforeAll, expect, it } from 'vitest'
-import type { Services } from '../local-services/index.ts'
+import { expect, it } from 'vitest'
 import { killBrowser } from '../platform/linux/browser/page.fixture.ts'
-import { type Application, launch, serve, until } from './harness.ts'
-import { signedInAs, signIn } from './sign-in-page.ts'
+import { type Application, launchSignedIn, serve, until } from './harness.ts'
+import { signedInAs } from './sign-in-page.ts'
 
 const FULL_NAME = 'Mara Lindqvist'
-let services: Services
-beforeAll(async () => {
-  services = await serve()
-})
-
-const start = async () => {
-  const application = await launch({ services })
-  await signIn(application, { username: 'mara', password: services.password })
-  await signedInAs(application, FULL_NAME)
-  return application
-}
+const services = await serve()
 
 /** Resolves once the application has noticed. */
 const end = async ({ log }: Application, kill: () => void) => {
@@ -33,7 +22,7 @@ const crash = async (application: Application) => {
 }
 
 it('loads a page that has died once more, and then asks', async () => {
-  const application = await start()
+  const application = await launchSignedIn(services)
   await crash(application)
   await signedInAs(application, FULL_NAME)
   await crash(application)
@@ -44,7 +33,7 @@ it('loads a page that has died once more, and then asks', async () => {
 })
 
 it('opens its window in a new browser when the old one was killed', async () => {
-  const application = await start()
+  const application = await launchSignedIn(services)
   await end(application, () => killBrowser(application.userData))
   await application.findPage()
   await signedInAs(application, FULL_NAME)

@@ -4,31 +4,23 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
-import type { BusinessWithBook } from '../local-services/business/index.ts'
-import { launch, serveBusiness, until } from './harness.ts'
-import { button, signedInAs, signIn } from './sign-in-page.ts'
+import { launchSignedIn, serve, until } from './harness.ts'
+import { go } from './page-steps.ts'
+import { button } from './sign-in-page.ts'
 
 const today = new Date().toLocaleDateString('sv')
 const money = (minor: number) => `AED ${Math.round(minor / 100).toLocaleString('en-US')}`
 const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
 
 it('shows the sums of the books, and exports all of them', async () => {
-  let business = {} as BusinessWithBook
-  const services = await serveBusiness(
-    made => {
-      business = made
-    },
-    { today },
-  )
-  const application = await launch({ services })
+  const services = await serve({ today })
+  const application = await launchSignedIn(services, { fullName: 'Ines Okafor', workspace: 'acme' })
   const { page } = application
-  await signIn(application, { username: 'ines', password: services.password, workspace: 'acme' })
-  await signedInAs(application, 'Ines Okafor')
   await button(page, 'Filters').click()
   await button(page, 'This Year').click()
   await page.keyboard.press('Escape')
 
-  const book = business.book
+  const book = services.book
   const sales = book.sales.filter(
     one => one.companyId === book.companies[0]?.id && !one.draft && one.date >= `${today.slice(0, 4)}-01-01`,
   )
@@ -40,7 +32,7 @@ it('shows the sums of the books, and exports all of them', async () => {
   const rows = new Set(lines.map(line => `${line.variantId} ${line.uom}`)).size
   const totals = () => page.$$eval('[role=row]:last-child [role=cell]', all => all.map(cell => cell.textContent))
 
-  await page.evaluate(`location.hash = '/sales/reports/products'`)
+  await go(page, '/sales/reports/products')
   const wanted = ['Total', `${products} products`, '', quantity.toLocaleString('en-US'), money(revenue)]
   await expect.poll(totals, { timeout: 15_000 }).toEqual(wanted)
 

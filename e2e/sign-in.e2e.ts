@@ -1,17 +1,13 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, beforeEach, expect, it } from 'vitest'
-import type { Services } from '../local-services/index.ts'
+import { beforeEach, expect, it } from 'vitest'
 import { desktopApiPath } from '../shared/endpoint-policy.ts'
 import { type Application, launch, serve, until } from './harness.ts'
+import { press } from './page-steps.ts'
 import { button, comeBack, field, signedInAs, signIn, signOut } from './sign-in-page.ts'
 
 const mara = 'Mara Lindqvist'
-let services: Services
-
-beforeAll(async () => {
-  services = await serve()
-})
+const services = await serve()
 beforeEach(() => services.switches.reset())
 
 const start = (environment: Record<string, string> = {}) => launch({ services, environment })
@@ -106,9 +102,7 @@ it('says why a sign-in failed, lets the keyboard go on, and signs out cleanly', 
   await says(application, 'The email, username or password is incorrect.')
 
   services.switches.fault({ path: '/auth/login', drop: 'before' })
-  await page.keyboard.down('Control')
-  await page.keyboard.press('A')
-  await page.keyboard.up('Control')
+  await press(page, 'Control+A')
   await page.keyboard.type(services.password)
   await page.keyboard.press('Enter')
   await says(application, 'Vyn could not be reached. Check your connection and try again.')

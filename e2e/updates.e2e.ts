@@ -5,15 +5,12 @@ import { generateKeyPairSync } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
-import type { Services } from '../local-services/index.ts'
+import { beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { type Application, launch, serve, until } from './harness.ts'
+import { press, shows } from './page-steps.ts'
 import { button, field } from './sign-in-page.ts'
 
-let services: Services
-beforeAll(async () => {
-  services = await serve()
-})
+const services = await serve()
 beforeEach(() => services.switches.reset())
 
 const release = (version: string, size = 0) =>
@@ -43,21 +40,17 @@ const install = async ({ key = services.releases.key } = {}) => {
   }
 }
 
-const says = ({ page }: Application, text: string) => page.locator(`::-p-text(${text})`).wait()
-
 const askForUpdates = async (application: Application) => {
   const { page } = application
   await field(page, 'Email or username').wait()
-  await page.keyboard.down('Control')
-  await page.keyboard.press('U')
-  await page.keyboard.up('Control')
+  await press(page, 'Control+U')
 }
 
 it('downloads an update before the user’s eyes, and starts it on request', async () => {
   const { application, version, started, takeAway } = await install()
   const { page } = application
   await askForUpdates(application)
-  await says(application, 'could not check for updates')
+  await shows(application.page, 'could not check for updates')
   services.releases.publish('latest', {
     version: '1.1.0',
     releaseNotes: 'Lists open faster.',
@@ -68,14 +61,14 @@ it('downloads an update before the user’s eyes, and starts it on request', asy
     .wait()
   await button(page, 'Try again').click()
   await progress
-  await says(application, 'Update ready — restart Orvanta to apply.')
+  await shows(application.page, 'Update ready — restart Orvanta to apply.')
   await button(page, "What's new").click()
-  await says(application, 'Lists open faster.')
+  await shows(application.page, 'Lists open faster.')
 
   const bringBack = takeAway()
   await button(page, 'Restart now').click()
-  await says(application, 'Orvanta v1.1.0 could not be installed.')
-  await says(application, 'Orvanta may not replace its own program file.')
+  await shows(application.page, 'Orvanta v1.1.0 could not be installed.')
+  await shows(application.page, 'Orvanta may not replace its own program file.')
   bringBack()
   await button(page, 'Try again').click()
   expect(await until('the start of the new version', started)).toBe('started')
@@ -87,7 +80,7 @@ describe('an update that waits', () => {
     const build = await install()
     services.releases.publish('latest', { version: '1.1.0', content: release('1.1.0') })
     await askForUpdates(build.application)
-    await says(build.application, 'Update ready')
+    await shows(build.application.page, 'Update ready')
     return build
   }
 
@@ -115,6 +108,6 @@ it('takes no update that somebody else has signed', async () => {
   const { application } = await install({ key })
   services.releases.publish('latest', { version: '1.1.0', content: release('1.1.0') })
   await askForUpdates(application)
-  await says(application, 'The list of Orvanta releases is not signed by the maker of this build.')
+  await shows(application.page, 'The list of Orvanta releases is not signed by the maker of this build.')
   expect(services.switches.requests().map(({ path }) => path)).toEqual(['/orvanta-updates/latest.json'])
 })

@@ -2,6 +2,7 @@
 // `business/index.ts` exports `createBusiness: CreateBusiness`; everything else here is for its routes to use.
 
 import type { Hono } from 'hono'
+import type { Book } from './business/book.ts'
 
 export interface Location {
   /** The POS service's id; the workspace knows the same place as the warehouse of this name. */
@@ -210,6 +211,8 @@ export interface BusinessOptions {
 }
 
 export interface Business {
+  /** All records, as either service shows them. */
+  book: Book
   companies: readonly Company[]
   /**
    * Routes below the POS API's base (`app.get('/invoices', …)`). Who calls is known and signed in, and a write's
@@ -217,20 +220,20 @@ export interface Business {
    */
   posRoutes(app: Hono<PosEnv>): void
   /** Routes at the POS site's root that need no sign-in: signed addresses such as the final invoice's PDF. */
-  posOpenRoutes?(app: Hono): void
+  posOpenRoutes(app: Hono): void
   /** By full name, such as "orvanta.desktop_api.dashboard"; served under /api/method/ and /api/v2/method/. */
   erpnextMethods: Record<string, ErpnextMethod>
   /** The bytes of a workspace file by its path ("/files/a.png", "/private/files/b.pdf"); null when there is none. */
-  erpnextFile?(path: string, account: Account): { content: Uint8Array<ArrayBuffer>; type: string } | null
+  erpnextFile(path: string, account: Account): { content: Uint8Array<ArrayBuffer>; type: string } | null
   /**
    * Changes a record as if another person had done it: its revision and `modified` move on. `kind` as in the POS
    * routes ("invoices", "customers", …), `id` as either service names it.
    */
   change(kind: string, id: string, patch: Record<string, unknown>): void
   /** Tells of every change from now on, whichever service it came through. */
-  onChange?(listener: (change: Change) => void): void
+  onChange(listener: (change: Change) => void): void
   /** Tells of the company in which other requests wait for a decision from now on. */
-  onApprovals?(listener: (companyId: number) => void): void
+  onApprovals(listener: (companyId: number) => void): void
 }
 
 /** What the live connections are told of a change. */

@@ -19,6 +19,7 @@ import { existsSync, realpathSync } from 'node:fs'
 import { basename, delimiter, dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { mailFaults, spokenQuestions } from './assistant/index.ts'
+import type { Book } from './business/book.ts'
 import { localDay } from './business/days.ts'
 import { createBusiness } from './business/index.ts'
 import { keyFingerprint, loadCertificate } from './certificate.ts'
@@ -50,6 +51,8 @@ export interface Services {
   accounts: { email: string; username: string; about: string }[]
   password: string
   code: string
+  /** The records of the business, which a reset makes anew. */
+  readonly book: Book
   environment: Record<string, string>
   route(): () => void
   browserFlags(): string[]
@@ -126,6 +129,9 @@ export const startServices = async (given: Partial<ServicesOptions> = {}): Promi
     accounts: people.map(({ email, username, about }) => ({ email, username, about })),
     password: options.password,
     code: options.code,
+    get book() {
+      return stage.world.business.book
+    },
     environment: {
       NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import=${preload}`.trim(),
       ORVANTA_LOCAL_SERVICES: JSON.stringify(route),

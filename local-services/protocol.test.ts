@@ -3,14 +3,18 @@ import { randomUUID } from 'node:crypto'
 import { text } from 'node:stream/consumers'
 import type { Hono } from 'hono'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createBusiness } from './business/index.ts'
 import { type Business, may, type PosEnv, posData, posForbidden, siteInvalid } from './contract.ts'
 import { type Services, startServices } from './index.ts'
 
+const whole = createBusiness({ seed: 1, today: '2026-03-31' })
+
 // A business of one counter: what counts here is the protocol around it.
-const createBusiness = (): Business => {
+const createCounter = (): Business => {
   const notes: unknown[] = []
   const location = { id: 1, name: 'Quay', code: 'Q' }
   return {
+    ...whole,
     companies: [
       { id: 1, name: 'One', abbr: 'O', currency: 'EUR', locations: [location, { id: 2, name: 'Mill', code: 'M' }] },
       { id: 2, name: 'Two', abbr: 'T', currency: 'KWD', locations: [{ id: 3, name: 'Souk', code: 'S' }] },
@@ -31,7 +35,6 @@ const createBusiness = (): Business => {
         },
       },
     },
-    change: () => undefined,
   }
 }
 
@@ -90,7 +93,7 @@ const registerDevice = async (): Promise<Record<string, string>> => {
 }
 
 beforeAll(async () => {
-  services = await startServices({ createBusiness })
+  services = await startServices({ createBusiness: createCounter })
   unroute = services.route()
 })
 afterAll(async () => {
@@ -106,7 +109,7 @@ it.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago'])('the records end with today
   const others = await startServices({
     createBusiness: ({ today }) => {
       last = today
-      return createBusiness()
+      return createCounter()
     },
   })
   await others.stop()

@@ -84,13 +84,13 @@ export class World {
     readonly options: WorldOptions,
     readonly business: Business,
   ) {
-    business.onChange?.(change => {
+    business.onChange(change => {
       for (const watch of this.watchers) watch(change)
       for (const listener of this.listeners)
         if (change.companyId === null || listener.companyIds.includes(change.companyId))
           listener.receive(changeEvent(change, listener.service))
     })
-    business.onApprovals?.(companyId => {
+    business.onApprovals(companyId => {
       const occurred_at = new Date().toISOString()
       const event = { schema_version: 1, type: 'approval_inbox_changed', id: randomUUID(), occurred_at }
       for (const listener of this.listeners) if (listener.companyIds.includes(companyId)) listener.wake?.(event)

@@ -1,22 +1,15 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { type BusinessWithBook, createBusiness, dashboardFigures } from '../business/index.ts'
+import { dashboardFigures } from '../business/index.ts'
 import { type Services, startServices } from '../index.ts'
 import { Desk, type Json } from './scripted-desk.ts'
 
 const today = '2026-03-12'
 let services: Services
-let business: BusinessWithBook
 let unroute: () => void
 
 beforeAll(async () => {
-  services = await startServices({
-    today,
-    createBusiness: options => {
-      business = createBusiness(options)
-      return business
-    },
-  })
+  services = await startServices({ today })
   unroute = services.route()
 })
 afterAll(async () => {
@@ -33,7 +26,7 @@ it('answers with the figures of the books, told by numbered events and a stream'
   const desk = await Desk.atPos(services)
   await desk.connect()
   const reply = await desk.ask('What profit did we make in February?')
-  const { netProfit } = dashboardFigures(business, { from: '2026-02-01', to: '2026-02-28' })
+  const { netProfit } = dashboardFigures(services.book, { from: '2026-02-01', to: '2026-02-28' })
   expect(reply.body).toContain(`**AED ${netProfit.toLocaleString('en-US', { minimumFractionDigits: 2 })}**`)
 
   await expect.poll(() => desk.of('vyn-ai.event').at(-1)?.type).toBe('completed')
@@ -62,11 +55,11 @@ it('takes a send once, however often it comes', async () => {
 })
 
 describe('a draft invoice', () => {
-  const drafted = () => business.book.sales.filter(({ remarks }) => remarks === 'Drafted by Vyn AI')
+  const drafted = () => services.book.sales.filter(({ remarks }) => remarks === 'Drafted by Vyn AI')
 
   it('is asked about until it is clear, and goes again with its reply', async () => {
     const desk = await Desk.atPos(services)
-    const names = business.book.contacts.filter(({ kind, companyId }) => kind === 'customer' && companyId === 1)
+    const names = services.book.contacts.filter(({ kind, companyId }) => kind === 'customer' && companyId === 1)
     const first = names.map(({ displayName }) => displayName.split(' ')[0] ?? '')
     const shared = first.find((name, at) => first.indexOf(name) !== at) ?? ''
     const { chat, question } = await desk.ask(`Draft an invoice for ${shared}: 3 milk pans`)
@@ -89,7 +82,7 @@ describe('a draft invoice', () => {
     ['tomas', 'auto', 'drafted'],
   ])('for %s in %s', async (who, permission_mode, said) => {
     const desk = await Desk.atPos(services, who)
-    const customer = business.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
+    const customer = services.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
     const reply = await desk.ask(`Draft an invoice for ${customer?.displayName} with a milk pan`, { permission_mode })
     expect(reply.body).toContain(said)
     expect(drafted()).toHaveLength(permission_mode === 'auto' ? 1 : 0)
@@ -101,7 +94,7 @@ it('serves a workspace under an identity of its own, and keeps its chats apart',
   const found = await desk.connect()
   expect(found).toMatchObject({ event: 'vyn-ai.event', channel: found.vyn_ai_channel })
   expect(found.business_id).not.toBe((await pos.connect()).business_id)
-  const customer = business.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
+  const customer = services.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
   const reply = await desk.ask(`Draft an invoice for ${customer?.displayName}: 1 milk pan`)
   expect(reply.document_work.documents).toMatchObject([{ doctype: 'Sales Invoice' }])
   const { completions } = await desk.get('/document-work/completions?after=0')
@@ -193,7 +186,7 @@ it('keeps files as they were given', async () => {
 
 it('watches for a payment until it has arrived', async () => {
   const desk = await Desk.atPos(services)
-  const { book } = business
+  const { book } = services
   const sale = book.sales.find(one => one.companyId === 1 && !one.draft && one.paid < one.total)
   const { chat } = await desk.ask(`Tell me when ${book.contactName(sale?.customerId ?? 0)} has paid`)
   services.switches.checkJobs()
@@ -210,13 +203,13 @@ it('watches for a payment until it has arrived', async () => {
 describe('a memory', () => {
   it('is made from what the owner tells, and used in the next answers', async () => {
     const desk = await Desk.atPos(services)
-    const customer = business.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
+    const customer = services.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
     const draft = `Draft an invoice for ${customer?.displayName}: 1 milk pan`
     await desk.ask('Our invoices are payable in 45 days')
     await desk.ask(`Remember that ${customer?.displayName} gets 5% discount`)
     const { memories } = await desk.get('/memories?query=payable')
     expect(memories).toMatchObject([{ scope: 'business', text: 'Our invoices are payable in 45 days.' }])
-    const drafted = () => business.book.sales.find(({ remarks }) => remarks === 'Drafted by Vyn AI')
+    const drafted = () => services.book.sales.find(({ remarks }) => remarks === 'Drafted by Vyn AI')
     await desk.ask(draft)
     expect(drafted()).toMatchObject({ discountPercentage: 5, dueDate: '2026-04-26' })
     expect((await desk.ask('Who is our accountant?')).body).toContain('Petra Holm')
@@ -242,7 +235,7 @@ describe('a memory', () => {
 })
 
 describe('document work', () => {
-  const customer = () => business.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
+  const customer = () => services.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
 
   it('goes on after the reply, until all is there; feedback then changes all of it', async () => {
     const desk = await Desk.atWorkspace(services)
@@ -259,7 +252,7 @@ describe('document work', () => {
     const key = randomUUID()
     await desk.call('POST', `/vyn-ai${path}/feedback`, { message: '10% discount', client_token: key }, key)
     await desk.settled(reply.chat)
-    const drafts = business.book.sales.filter(({ remarks }) => remarks === 'Drafted by Vyn AI')
+    const drafts = services.book.sales.filter(({ remarks }) => remarks === 'Drafted by Vyn AI')
     expect(drafts.map(({ discountPercentage }) => discountPercentage)).toEqual([10, 10, 10])
   })
 
@@ -277,7 +270,7 @@ describe('document work', () => {
     expect(services.switches.decideDocuments('mara', agreed)).toBe(1)
     const path = `/chats/${chat}/document-work/${asked.document_work.iteration_id}`
     expect((await desk.get(path)).document_work.state).toBe(state)
-    expect(business.book.sales.find(({ key }) => key === name)?.draft).toBe(state !== 'completed')
+    expect(services.book.sales.find(({ key }) => key === name)?.draft).toBe(state !== 'completed')
     const { completions } = await desk.get('/document-work/completions?after=1')
     expect(completions).toHaveLength(state === 'completed' ? 1 : 0)
   })

@@ -1,6 +1,5 @@
 // The chats that everybody finds at first. Their answers are as real as later ones, only older.
 
-import type { BusinessWithBook } from '../business/index.ts'
 import type { Assistant } from './index.ts'
 import { customerName } from './names.ts'
 import { overdueOf } from './receivables.ts'
@@ -28,9 +27,7 @@ const conversations: readonly { title: string; hours: number; project?: string; 
 
 export const prepareChats = async (assistant: Assistant, owner: Owner): Promise<void> => {
   const { chats, jobs, memories, world } = assistant
-  const business: Partial<BusinessWithBook> = world.business
-  const { book } = business
-  if (!book) return
+  const { book } = world.business
   const account = world.account(owner.person, owner.service)
 
   let time = 0
@@ -48,7 +45,7 @@ export const prepareChats = async (assistant: Assistant, owner: Owner): Promise<
     execution.startedAt = execution.claimedAt
     execution.state = 'claimed'
     chats.record(chat, 'claimed', {}, execution, execution.claimedAt)
-    const answer = await respond(chat, execution, account, business, {
+    const answer = await respond(chat, execution, account, book, {
       async step(kind, label, work, facts) {
         const result = work()
         const id = `step-${execution.activities.length + 1}`

@@ -1,7 +1,6 @@
 // The mail that everybody finds at first, about records that are there.
 
 import { createHash } from 'node:crypto'
-import type { BusinessWithBook } from '../business/index.ts'
 import { invoicePdf } from '../business/invoice-pdf.ts'
 import type { Contact, Purchase, Sale } from '../business/records.ts'
 import { may } from '../contract.ts'
@@ -26,9 +25,7 @@ const hoursAfter = (day: string, hours: number): string =>
   new Date(Math.min(Date.now(), Date.parse(`${day}T09:00:00Z`) + hours * 3_600_000)).toISOString()
 
 export const firstMail = (world: World, owner: Owner, mailboxes: readonly Mailbox[]): Mail[] => {
-  const business: Partial<BusinessWithBook> = world.business
-  const { book } = business
-  if (!book) return []
+  const { book } = world.business
   const account = world.account(owner.person, owner.service)
   const mine = (one: Sale | Purchase) => !one.draft && account.locationIds.includes(one.locationId)
 

@@ -1,6 +1,6 @@
 // Finds the skill for a request and lets it answer.
 
-import type { BusinessWithBook } from '../business/index.ts'
+import type { Book } from '../business/book.ts'
 import { type Account, may } from '../contract.ts'
 import type { Chat, Execution, Message } from './records.ts'
 import { type Asked, type Failure, type Question, type Reply, type Skill, type Task, Unanswered } from './skill.ts'
@@ -63,12 +63,11 @@ export const respond = async (
   chat: Chat,
   execution: Execution,
   account: Account,
-  business: Partial<BusinessWithBook>,
+  book: Book,
   tools: Pick<Task, 'step' | 'watch' | 'automations' | 'memory' | 'computer'>,
 ): Promise<Answer> => {
-  const { book } = business
   const { skill, asked, before } = requestOf(chat, execution)
-  if (!book || !skill) return fromMemory(execution.message.body, tools.memory) ?? refuse(execution.message)
+  if (!skill) return fromMemory(execution.message.body, tools.memory) ?? refuse(execution.message)
   if (skill.needs.length > 0 && !may(account, ...skill.needs)) return denied(skill, account)
 
   const answers = [...asked.answers]

@@ -142,7 +142,7 @@ export class Turns {
 
     const account = this.world.account(chat.owner.person, chat.owner.service)
     const memory = this.assistant.memories.in(chat)
-    const answer = await respond(chat, execution, account, this.world.business, {
+    const answer = await respond(chat, execution, account, this.world.business.book, {
       step: this.reporter(chat, execution, stream),
       watch: watch => void this.assistant.jobs.start(chat, 'watch', watch),
       automations: this.assistant.automationsFor(chat.owner),

@@ -4,6 +4,7 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status'
 import { beforeEach, describe, expect, it } from 'vitest'
 import {
   type Account,
+  type Business,
   type Permission,
   type PosEnv,
   PosError,
@@ -12,12 +13,12 @@ import {
   workspacePermissions,
 } from '../contract.ts'
 import { addDays } from './days.ts'
-import { type BusinessWithBook, createBusiness, dashboardFigures } from './index.ts'
+import { createBusiness, dashboardFigures } from './index.ts'
 
 const today = '2026-03-12'
 const now = () => new Date('2026-03-12T09:30:00Z')
 
-let business: BusinessWithBook
+let business: Business
 beforeEach(() => {
   business = createBusiness({ seed: 7, today, now })
 })
@@ -136,7 +137,7 @@ const periods = [
 describe.each([0, 1])('company %i', index => {
   it.each(periods)('shows the same figures everywhere for %s', async (_name, from, to) => {
     const company = business.companies[index]?.name ?? ''
-    const expected = dashboardFigures(business, { company, from, to })
+    const expected = dashboardFigures(business.book, { company, from, to })
     for (const part of [expected.invoices, expected.purchases, expected.expenses]) expect(part.total).toBeGreaterThan(0)
     expect(expected.moneyIn).toBeGreaterThan(0)
 
@@ -304,9 +305,9 @@ describe('a sales draft', () => {
   })
 
   it('takes no part in the figures', async () => {
-    const before = dashboardFigures(business, { from: today, to: today })
+    const before = dashboardFigures(business.book, { from: today, to: today })
     await pos().call('/sales', 'POST', await draft())
-    expect(dashboardFigures(business, { from: today, to: today })).toEqual(before)
+    expect(dashboardFigures(business.book, { from: today, to: today })).toEqual(before)
   })
 })
 

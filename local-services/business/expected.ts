@@ -1,13 +1,8 @@
 // What the screens must show for a period, added up the plain way from the records alone. Tests compare it with what
 // came through a service, the application and its screens; none of the routes use it.
 
-import type { Business } from '../contract.ts'
 import type { Book } from './book.ts'
 import { moneyNumber } from './money.ts'
-
-export interface BusinessWithBook extends Business {
-  book: Book
-}
 
 interface FigureFilters {
   /** The company's name; the first company when absent. */
@@ -29,7 +24,7 @@ interface ExpectedFigures {
   netProfit: number
 }
 
-export const dashboardFigures = ({ book }: BusinessWithBook, filters: FigureFilters): ExpectedFigures => {
+export const dashboardFigures = (book: Book, filters: FigureFilters): ExpectedFigures => {
   const company = book.companies.find(one => filters.company === undefined || one.name === filters.company)
   if (!company) throw new Error(`There is no company ${filters.company}`)
   const place = company.locations.find(one => one.name === filters.warehouse)

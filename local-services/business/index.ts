@@ -1,18 +1,17 @@
 // The business that both local services show: one book of records, from one seed.
 
-import type { BusinessOptions } from '../contract.ts'
+import type { Business, BusinessOptions } from '../contract.ts'
 import { fileAt } from '../erpnext/data/files.ts'
 import { erpnextDataMethods } from '../erpnext/data/index.ts'
 import { posDataRoutes } from '../pos/data/index.ts'
 import { Approvals } from './approvals.ts'
 import { changeRecord } from './change.ts'
 import { describeChange } from './describe-change.ts'
-import type { BusinessWithBook } from './expected.ts'
 import { generateBook } from './generate.ts'
 
-export { type BusinessWithBook, dashboardFigures } from './expected.ts'
+export { dashboardFigures } from './expected.ts'
 
-export const createBusiness = (options: BusinessOptions & { now?: () => Date }): BusinessWithBook => {
+export const createBusiness = (options: BusinessOptions & { now?: () => Date }): Business => {
   const book = generateBook(options.seed, options.today, options.now ?? (() => new Date()))
   const pos = posDataRoutes(book)
   const approvals = new Approvals(book)

@@ -114,7 +114,7 @@ export const createErpnext = (world: World): Erpnext => {
   app.on('GET', ['/files/*', '/private/files/*'], context => {
     const device = devices.check(context.req.header('authorization'), siteOf(context))
     const path = decodeURIComponent(context.req.path)
-    const file = world.business.erpnextFile?.(path, world.account(device.person, 'erpnext'))
+    const file = world.business.erpnextFile(path, world.account(device.person, 'erpnext'))
     if (!file) throw siteNotFound('This file does not exist')
     return context.body(file.content, 200, { 'Content-Type': file.type })
   })

@@ -47,7 +47,7 @@ export const createPos = (world: World, voices: Voices): Pos => {
   signInRoutes(open, app, world, sessions)
   qrSignInRoutes(open, world, sessions, qr)
   app.route(world.options.posApiPath, open)
-  world.business.posOpenRoutes?.(app)
+  world.business.posOpenRoutes(app)
   connectionPages(app, assistant)
 
   const signedIn = new Hono<SignedInEnv>()

@@ -2,7 +2,6 @@
 
 import { randomUUID } from 'node:crypto'
 import { beforeEach, expect, it } from 'vitest'
-import { type BusinessWithBook, createBusiness } from '../../local-services/business/index.ts'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import type { VynAiMessage, VynAiSendInput } from '../../shared/assistant/index.ts'
 import { createHttp } from '../core/index.ts'
@@ -14,14 +13,7 @@ import { workspaceSession } from './scripted-workspace.ts'
 const vynApi = 'https://pos.vyn.test/mobile-app/v1'
 const site = 'https://acme.enterprise.vyn.test'
 const http = createHttp()
-let business: BusinessWithBook
-const services = await startRoutedServices({
-  today: '2026-03-12',
-  createBusiness: options => {
-    business = createBusiness(options)
-    return business
-  },
-})
+const services = await startRoutedServices({ today: '2026-03-12' })
 const logged: string[] = []
 const vynAi = createVynAiService({ http, vynApiUrl: () => vynApi, log: (_, message) => logged.push(message) })
 
@@ -126,7 +118,7 @@ it('prepares documents in a workspace, and takes feedback', async () => {
   const { chats } = await vynAi.chats(session)
   expect(chats.length).toBeGreaterThan(0)
   const { companies } = session
-  const customer = business.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
+  const customer = services.book.contacts.find(({ kind, companyId }) => kind === 'customer' && companyId === 1)
   const chosen = await send(session, `Draft an invoice for ${customer?.displayName}: 1 milk pan`)
   const { document_work: work } = await replyTo(session, chosen.chat_id, chosen.message_id)
   expect(work?.documents).toMatchObject([{ doctype: 'Sales Invoice', company: companies[0]?.name }])
@@ -153,7 +145,7 @@ it('finds the mail of the business page by page, and that of each kind of record
   const sold = { entity_type: 'invoice', transaction_type: 'sell' }
   const sent = await vynAi.communicationHistory(pos, 'outbox', {
     ...sold,
-    entity_id: String(business.book.sales[0]?.id),
+    entity_id: String(services.book.sales[0]?.id),
   })
   expect(sent.records).toMatchObject([{ status: 'sent', attachments: [{ mimeType: 'application/pdf' }] }])
   expect((await vynAi.communicationAccounts(pos)).some(({ canSend }) => canSend)).toBe(false)
@@ -165,7 +157,7 @@ it('remembers, and describes a product by what the business knows of it', async 
   expect(await vynAi.deleteMemory(pos, first?.id ?? '')).toMatchObject({ deleted: true })
   expect((await vynAi.memories(pos)).memories).not.toContainEqual(first)
 
-  const product = business.book.products.find(({ companyId, attributes }) => companyId === 1 && attributes.length > 0)
+  const product = services.book.products.find(({ companyId, attributes }) => companyId === 1 && attributes.length > 0)
   const facts = { name: 'Copper pan', sku: product?.key ?? '' }
   const { description } = await vynAi.suggestProductDescription(pos, facts, randomUUID())
   expect(description).toMatch(/^Copper pan /)

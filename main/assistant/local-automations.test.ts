@@ -2,7 +2,6 @@
 
 import { randomUUID } from 'node:crypto'
 import { beforeEach, expect, it } from 'vitest'
-import { type BusinessWithBook, createBusiness } from '../../local-services/business/index.ts'
 import { saveSale } from '../../local-services/business/writes.ts'
 import type { Account } from '../../local-services/contract.ts'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
@@ -13,14 +12,7 @@ import type { DesktopSession } from '../identity/index.ts'
 import { createVynAiService } from './index.ts'
 
 const vynApi = 'https://pos.vyn.test/mobile-app/v1'
-let business: BusinessWithBook
-const services = await startRoutedServices({
-  today: '2026-03-12',
-  createBusiness: options => {
-    business = createBusiness(options)
-    return business
-  },
-})
+const services = await startRoutedServices({ today: '2026-03-12' })
 const { switches } = services
 const vynAi = createVynAiService({ http: createHttp(), vynApiUrl: () => vynApi, log: () => {} })
 let pos: DesktopSession
@@ -59,7 +51,7 @@ const deploy = async (customization: VynAiCustomization) => {
 
 /** An invoice like one of the book's own. */
 const issue = (dueDate: string) => {
-  const { book } = business
+  const { book } = services
   const like = book.sales.find(one => one.companyId === 1 && !one.draft)
   if (!like) throw new Error('There are no sales')
   saveSale(book, { id: 11 } as Account, {

@@ -1,7 +1,7 @@
 // Both back ends of this machine answer one dashboard, and each of its figures is what the books add up to.
 
 import { describe, expect, it, vi } from 'vitest'
-import { type BusinessWithBook, createBusiness, dashboardFigures } from '../../local-services/business/index.ts'
+import { dashboardFigures } from '../../local-services/business/index.ts'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import { type DashboardSnapshot, isDashboardSnapshot } from '../../shared/dashboard.ts'
 import { sumOf } from '../../shared/dashboard-arithmetic.ts'
@@ -17,14 +17,7 @@ const vynApi = 'https://pos.vyn.test/mobile-app/v1'
 // The clocks go forward on 29 March, within most of the periods below.
 vi.stubEnv('TZ', 'Europe/Berlin')
 
-let business: BusinessWithBook
-const services = await startRoutedServices({
-  today: '2026-04-10',
-  createBusiness: options => {
-    business = createBusiness(options)
-    return business
-  },
-})
+const services = await startRoutedServices({ today: '2026-04-10' })
 const sessions: Record<string, DesktopSession> = {}
 for (const name of ['mara', 'yusuf', 'tomas']) {
   const { password, workspaces } = services
@@ -79,8 +72,8 @@ describe.each(periods)('$preset from $from to $to', ({ preset, from, to }) => {
   ])('is right for %s in %s', async (who, warehouse) => {
     const company = sessions[who]?.companies[0]?.name ?? ''
     const shown = await load(who, { preset, from, to, company, warehouse })
-    const now = dashboardFigures(business, { from, to, company, warehouse })
-    const before = dashboardFigures(business, { ...periodBefore({ from, to }), company, warehouse })
+    const now = dashboardFigures(services.book, { from, to, company, warehouse })
+    const before = dashboardFigures(services.book, { ...periodBefore({ from, to }), company, warehouse })
     const compared = (value: number, previous: number) => ({ value, previous, changePercent: percent(value, previous) })
     const paid = ({ total, paid, outstanding }: typeof now.invoices) => ({ total, paid, unpaid: outstanding })
     const { invoices, purchases, expenses, cashflow, profit, expenseDistribution } = shown
@@ -150,7 +143,7 @@ it.each(['tomas at the POS', 'tomas at the workspace'])('%s sees only the figure
 })
 
 it('a shift has its own part of the figures at the POS', async () => {
-  const [shift] = business.book.companies[0]?.shifts ?? []
+  const [shift] = services.book.companies[0]?.shifts ?? []
   const whole = await load('mara at the POS', { ...periods[4] })
   const part = await load('mara at the POS', { ...periods[4], shift_id: shift?.id })
   expect(part.filters.shift).toBe(shift?.id)

@@ -1,5 +1,4 @@
 import { createHash, randomUUID } from 'node:crypto'
-import type { BusinessWithBook } from '../../business/index.ts'
 import type { Sale } from '../../business/records.ts'
 import { type Change, PosError, posNotFound } from '../../contract.ts'
 import type { World } from '../../world.ts'
@@ -239,9 +238,9 @@ export class Automations {
   }
 
   private consider({ doctype, action, id }: Change): void {
-    const { book }: Partial<BusinessWithBook> = this.world.business
-    const sale = doctype === 'Sales Invoice' ? book?.sales.find(one => one.id === id) : undefined
-    if (!book || !sale) return
+    const { book } = this.world.business
+    const sale = doctype === 'Sales Invoice' ? book.sales.find(one => one.id === id) : undefined
+    if (!sale) return
     for (const automation of this.all) {
       const { active, owner, running, waiting } = automation
       const { companies } = this.world.account(owner.person, owner.service)

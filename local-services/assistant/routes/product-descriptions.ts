@@ -1,7 +1,6 @@
 // Descriptions of products, from what the form shows and what the business knows of the product.
 
 import type { Hono } from 'hono'
-import type { BusinessWithBook } from '../../business/index.ts'
 import type { Product } from '../../business/records.ts'
 import { may, posData, posForbidden } from '../../contract.ts'
 import { readBody } from '../../pos/request.ts'
@@ -38,7 +37,7 @@ const describe = ({ name, category, unit, description }: Facts, product?: Produc
 }
 
 export const productDescriptionRoutes = (app: Hono<SignedInEnv>, { world }: Assistant): void => {
-  const business: Partial<BusinessWithBook> = world.business
+  const { book } = world.business
   const accountOf = ({ person, service }: Owner) => world.account(person, service)
   const mayDescribe = (owner: Owner) => may(accountOf(owner), 'inventory', 'product.create', 'product.update')
 
@@ -55,7 +54,7 @@ export const productDescriptionRoutes = (app: Hono<SignedInEnv>, { world }: Assi
     // A POS business shows the product's number in its place.
     const sku = textOf(body, 'sku', 140)
     const companyIds = accountOf(owner).companies.map(({ id }) => id)
-    const product = business.book?.products.find(
+    const product = book.products.find(
       one =>
         companyIds.includes(one.companyId) &&
         [String(one.id), one.key, ...one.variants.map(({ key }) => key)].includes(sku),

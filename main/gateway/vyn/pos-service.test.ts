@@ -1,7 +1,7 @@
 // The adapter and the POS service of this machine must understand each other, by TLS and with its own records.
 
 import { describe, expect, it } from 'vitest'
-import { type BusinessWithBook, createBusiness, dashboardFigures } from '../../../local-services/business/index.ts'
+import { dashboardFigures } from '../../../local-services/business/index.ts'
 import { startRoutedServices } from '../../../local-services/routed-services.ts'
 import type { GlobalSearchResult, RecordPage, RecordSummary, StockMovementRow } from '../../../shared/records.ts'
 import { localPos } from './local-pos.ts'
@@ -11,14 +11,7 @@ const period = { from: '2026-03-01', to: '2026-03-31' }
 const dated = ['sales', 'purchases', 'expenses', 'wallet']
 const others = ['inventory', 'projects', 'settings']
 
-let business: BusinessWithBook
-const services = await startRoutedServices({
-  today: period.to,
-  createBusiness: options => {
-    business = createBusiness(options)
-    return business
-  },
-})
+const services = await startRoutedServices({ today: period.to })
 const owner = await localPos(API, 'mara', services.password)
 
 const pages = async <Row = RecordSummary>(endpoint: string, values: Record<string, unknown>): Promise<Row[]> => {
@@ -34,7 +27,7 @@ const sum = (rows: readonly { amount?: number }[]) => rows.reduce((total, { amou
 
 describe('lists add up to the books', () => {
   it.each([undefined, 'Marina Shop'])('at %s', async warehouse => {
-    const expected = dashboardFigures(business, { ...period, warehouse })
+    const expected = dashboardFigures(services.book, { ...period, warehouse })
     const values = { ...period, warehouse }
     const final = async (domain: string) =>
       (await everything({ ...values, domain })).filter(one => one.status !== 'draft')
@@ -50,7 +43,7 @@ describe('lists add up to the books', () => {
   })
 
   it('of a shift', async () => {
-    const [shift] = business.book.companies[0]?.shifts ?? []
+    const [shift] = services.book.companies[0]?.shifts ?? []
     const all = await everything({ ...period, domain: 'sales' })
     const some = await everything({ ...period, domain: 'sales', shift_id: shift?.id })
     expect(some.length).toBeGreaterThan(0)
@@ -90,7 +83,7 @@ describe('every record opens', () => {
   })
 
   it('that is a draft', async () => {
-    const draft = business.book.sales.find(one => one.draft && one.companyId === business.companies[0]?.id)
+    const draft = services.book.sales.find(one => one.draft && one.companyId === services.book.companies[0]?.id)
     expect(await owner.ask('record_detail', { domain: 'sales', name: `${draft?.id}` })).toMatchObject({
       docstatus: 0,
       status: 'draft',
