@@ -65,6 +65,7 @@ export const firstTextIn = (value: unknown, depth = 50): string => {
 export const allDifferent = (values: readonly unknown[]): boolean => new Set(values).size === values.length
 
 export const UUID_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
+export const isUuid = (value: unknown): value is string => typeof value === 'string' && UUID_PATTERN.test(value)
 export const UUID_V4_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
 
 /** A calendar date as YYYY-MM-DD that exists: 2026-02-30 and the year 0000 do not. */

@@ -1,13 +1,9 @@
-import { UUID_PATTERN } from '../../shared/checks.ts'
 import { assertFileName, assertFolderPath, isWithinFolder, joinFolder, splitFolder } from '../../shared/file-names.ts'
 import { folderCrumbs, type WorkspaceFileItem } from '../../shared/workspace-files.ts'
-import type { ApiClient } from '../gateway/index.ts'
+import { type ApiClient, isVynDocumentId } from '../gateway/index.ts'
 import { type FileToStore, searchLimit, searchText, type WorkspaceFiles } from './workspace-files.ts'
 
 type Documents = ReturnType<ApiClient['vynDocuments']>
-
-/** The service identifies its documents so; any other name is the path of a folder. */
-const isVynDocumentId = (name: string): boolean => UUID_PATTERN.test(name)
 
 const vynFolderItem = (path: string, count: number): WorkspaceFileItem => {
   const { parent, name } = splitFolder(path)

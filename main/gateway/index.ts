@@ -24,3 +24,4 @@ export {
 export { unavailableScope } from './policy/data-scope.ts'
 export { assertRendererApiRequest } from './policy/request.ts'
 export { query } from './query.ts'
+export { isVynDocumentId } from './vyn/documents-api.ts'

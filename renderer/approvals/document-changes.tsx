@@ -65,7 +65,7 @@ export const DocumentChanges = ({ action }: { action: ApprovalDocumentAction }) 
       </p>
       {changes.length > 0 && (
         <table>
-          <caption>Complete before and after values</caption>
+          <caption className={styles.unseen}>Complete before and after values</caption>
           <thead>
             <tr>
               <th scope="col">Field</th>

@@ -241,7 +241,7 @@ const Trend = ({
         {values.length === 0 ? (
           <p>No monthly values in this period.</p>
         ) : (
-          <table>
+          <table className={styles.table}>
             <thead>
               <tr>
                 <th scope="col">Month</th>
@@ -278,7 +278,7 @@ const RecentTransactions = ({ performance }: { performance: RecordPerformance })
       {documents.length === 0 ? (
         <p>No visible transactions in this period.</p>
       ) : (
-        <table>
+        <table className={styles.table}>
           <thead>
             <tr>
               <th scope="col">Document</th>

@@ -1,13 +1,12 @@
 // What the assistant may do while no window is open, and what it has to ask its user then.
 
-import { allDifferent, positiveId, UUID_PATTERN, z } from '../checks.ts'
+import { allDifferent, isUuid, positiveId, UUID_PATTERN, z } from '../checks.ts'
 import { accept, count, type Described, later, text } from './fields.ts'
 
 const MAX_OPTIONS = 20
 export const CLARIFICATION_MAX_LENGTH = 8_000
 
-export const clarificationUuid = (value: unknown): value is string =>
-  typeof value === 'string' && UUID_PATTERN.test(value)
+export const clarificationUuid = isUuid
 
 const policy = later(() =>
   z.object({

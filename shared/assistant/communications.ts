@@ -1,7 +1,17 @@
 // Reads the mail that the assistant's service keeps. One sentence stands for every fault, and one bad row refuses its
 // whole list.
 
-import { allDifferent, dateTimeMs, type Fields, isRecord, positiveId, read, UUID_PATTERN, z } from '../checks.ts'
+import {
+  allDifferent,
+  dateTimeMs,
+  type Fields,
+  isRecord,
+  isUuid,
+  positiveId,
+  read,
+  UUID_PATTERN,
+  z,
+} from '../checks.ts'
 import {
   type CommunicationAccount,
   type CommunicationAccounts,
@@ -29,7 +39,7 @@ export const communicationObject = (value: unknown): Fields => {
 
 /** The id of a message or an attachment, in the letters in which it came. */
 export const communicationId = (value: unknown): string => {
-  if (typeof value !== 'string' || !UUID_PATTERN.test(value)) throw new Error(COMMUNICATION_INVALID)
+  if (!isUuid(value)) throw new Error(COMMUNICATION_INVALID)
   return value
 }
 

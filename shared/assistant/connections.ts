@@ -1,7 +1,7 @@
 // The outside accounts that the assistant may use, and the providers that can still be connected. A bad row is left out
 // of its list. No record holds a password or a token.
 
-import { compact, exactLine, fields, UUID_PATTERN, z } from '../checks.ts'
+import { compact, exactLine, fields, isUuid, z } from '../checks.ts'
 import { accept, acceptEach, anything, code, type Described, date, later, optional, record, uuid } from './fields.ts'
 import {
   MAX_VYN_AI_CONNECTION_PROVIDERS,
@@ -158,8 +158,7 @@ export interface VynAiConnectionRefusal {
   error: { code: VynAiConnectionFailureCode; message: string }
 }
 
-export const isVynAiConnectionId = (value: unknown): value is string =>
-  typeof value === 'string' && UUID_PATTERN.test(value)
+export const isVynAiConnectionId = isUuid
 export const isVynAiConnectionProvider = (value: unknown): value is string => provider.safeParse(value).success
 export const isVynAiConnectionFailureCode = (value: unknown): value is VynAiConnectionFailureCode =>
   vynAiConnectionFailureCodes.some(code => code === value)

@@ -1,7 +1,7 @@
 // Automations that the assistant proposes for a workspace: what the user reviews, decides on and sees run. Of a rule
 // that this application can't show exactly, nothing is shown.
 
-import { UUID_PATTERN, z } from '../checks.ts'
+import { isUuid, z } from '../checks.ts'
 import { automationRunStates, customizationStates } from './control-plane-events.ts'
 import { accept, type Described, date, later, text, textOrNothing, uuid } from './fields.ts'
 
@@ -247,8 +247,7 @@ export type VynAiCustomization = Described<typeof customization>
 export type VynAiAutomationExecution = Described<typeof execution>
 export type VynAiAutomationCondition = Described<typeof condition>
 
-export const isVynAiCustomizationId = (value: unknown): value is string =>
-  typeof value === 'string' && UUID_PATTERN.test(value)
+export const isVynAiCustomizationId = isUuid
 export const isVynAiCustomizationChecksum = (value: unknown): value is string =>
   typeof value === 'string' && CHECKSUM.test(value)
 

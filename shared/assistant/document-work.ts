@@ -7,8 +7,8 @@ import {
   fields,
   hasControlCharactersInLines,
   isNonBlankText,
+  isUuid,
   positiveId,
-  UUID_PATTERN,
   z,
 } from '../checks.ts'
 import { accept, type Described, date, later, uuid } from './fields.ts'
@@ -82,8 +82,7 @@ export interface VynAiDocumentFeedback extends VynAiDocumentTarget {
   clientToken: string
 }
 
-export const documentWorkUuid = (value: unknown): value is string =>
-  typeof value === 'string' && UUID_PATTERN.test(value)
+export const documentWorkUuid = isUuid
 export const documentWorkCursor = (value: unknown): value is string => typeof value === 'string' && CURSOR.test(value)
 
 export const normalizeVynAiDocumentWork = (value: unknown): VynAiDocumentWork | null => accept(documentWork(), value)

@@ -1,5 +1,9 @@
+import { isUuid } from '../../../shared/checks.ts'
 import type { WorkspaceFileItem } from '../../../shared/workspace-files.ts'
 import type { DownloadedFile } from '../downloaded-file.ts'
+
+/** Tells a document's id from the path of a folder. */
+export const isVynDocumentId = isUuid
 
 interface VynDocumentFolder {
   path: string

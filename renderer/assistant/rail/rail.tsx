@@ -1,9 +1,10 @@
-import { MessageSquare, Plus, Search, X } from 'lucide-react'
+import { MessageSquare, Plus, Search } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
-import { Button, classes, IconButton, RowsMenu, TextField, tellCutText } from '../../kit/index.ts'
+import { Button, classes, RowsMenu, TextField, tellCutText } from '../../kit/index.ts'
 import { useConversation, useConversationState } from '../engine/index.ts'
 import { useLibraryState, useVynAiLibrary } from '../library/use-library.ts'
+import { SidePanel } from '../side-panel.tsx'
 import { startOfDay } from '../times.ts'
 import { VynAiArchived } from './archived-section.tsx'
 import { useChatDrags } from './chat-drags.ts'
@@ -72,14 +73,15 @@ export const VynAiRail = ({
 
   return (
     <RailContext value={{ today, renaming, menuOf, actions }}>
-      <aside aria-label="Vyn AI chat history" inert={!open} className={classes(styles.rail, !open && styles.closed)}>
-        <header className={styles.heading}>
-          <div>
-            <h2>Vyn AI</h2>
-            <p>Your conversations</p>
-          </div>
-          <IconButton label="Close chat panel" icon={X} onClick={onClose} />
-        </header>
+      <SidePanel
+        label="Vyn AI chat history"
+        side="left"
+        open={open}
+        title="Vyn AI"
+        text="Your conversations"
+        closeLabel="Close chat panel"
+        onClose={onClose}
+      >
         <div className={styles.tools}>
           <Button icon={Plus} wide aria-label="New Vyn AI chat" onClick={() => startNewChat()}>
             New chat
@@ -137,7 +139,7 @@ export const VynAiRail = ({
             />
           </RowsMenu>
         )}
-      </aside>
+      </SidePanel>
     </RailContext>
   )
 }

@@ -1,8 +1,9 @@
-import { ChevronRight, X } from 'lucide-react'
+import { ChevronRight } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { isActiveVynAiJob, type VynAiJob } from '../../../shared/assistant/index.ts'
-import { Button, classes, IconButton } from '../../kit/index.ts'
+import { Button } from '../../kit/index.ts'
 import { useConversation, useConversationState } from '../engine/index.ts'
+import { SidePanel } from '../side-panel.tsx'
 import { ActivityDot, RunningTask } from './running-task.tsx'
 import { SettledIcon, SettledTask } from './settled-task.tsx'
 import { groupJobs, settledLabel } from './task-labels.ts'
@@ -34,19 +35,16 @@ export const VynAiTasksPanel = ({ tasks: { open, close } }: { tasks: Tasks }) =>
   const { running, finished, elsewhere } = useMemo(() => groupJobs(jobs, chatId), [jobs, chatId])
 
   return (
-    <aside
+    <SidePanel
       id="vyn-ai-tasks"
-      aria-label="Vyn AI background tasks"
-      inert={!open}
-      className={classes(styles.panel, !open && styles.closed)}
+      label="Vyn AI background tasks"
+      side="right"
+      open={open}
+      title="Tasks"
+      text={active > 0 ? `${active} running` : 'Nothing running'}
+      closeLabel="Close tasks panel"
+      onClose={close}
     >
-      <header className={styles.heading}>
-        <div>
-          <h2>Tasks</h2>
-          <p>{active > 0 ? `${active} running` : 'Nothing running'}</p>
-        </div>
-        <IconButton label="Close tasks panel" icon={X} onClick={close} />
-      </header>
       <div className={styles.content}>
         {error && (
           <p role="status" className={styles.problem}>
@@ -104,7 +102,7 @@ export const VynAiTasksPanel = ({ tasks: { open, close } }: { tasks: Tasks }) =>
           </>
         )}
       </div>
-    </aside>
+    </SidePanel>
   )
 }
 

@@ -1,4 +1,4 @@
-import { type Fields, fields, UUID_PATTERN } from '../../../../shared/checks.ts'
+import { type Fields, fields } from '../../../../shared/checks.ts'
 import { assertFileName, assertFolderPath, isFolderPath } from '../../../../shared/file-names.ts'
 import { FILES_MAX_UPLOAD_BYTES, type WorkspaceFileItem } from '../../../../shared/workspace-files.ts'
 import { sha256 } from '../../../core/index.ts'
@@ -6,16 +6,13 @@ import { PermissionDeniedError } from '../../../identity/index.ts'
 import { MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from '../../downloaded-file.ts'
 import { VynCapabilityError, VynRequestError } from '../../errors.ts'
 import { collect } from '../cursor-chain.ts'
-import type { VynDocumentsApi, VynDocumentUploadResult } from '../documents-api.ts'
+import { isVynDocumentId, type VynDocumentsApi, type VynDocumentUploadResult } from '../documents-api.ts'
 import { firstText, items, numeric, text } from '../readers.ts'
 import type { VynTransport } from '../transport.ts'
 import { succeeded } from './raw-answer.ts'
 import { uploadForm } from './upload-form.ts'
 
 const TRANSFER_TIMEOUT = 180_000
-
-/** Tells a document's id from the path of a folder. */
-const isVynDocumentId = (value: unknown): value is string => typeof value === 'string' && UUID_PATTERN.test(value)
 
 const addressOf = (id: string): `/documents/${string}` => {
   if (!isVynDocumentId(id)) throw new VynCapabilityError('this document', 'Vyn documents are identified by uuid')
