@@ -19,11 +19,7 @@ export const Facts = ({ facts, look }: { facts: readonly Fact[]; look?: 'lines' 
   </dl>
 )
 
-export const Checksum = ({ value }: { value: string }) => (
-  <code title={value} className={styles.checksum}>
-    {shortChecksum(value)}
-  </code>
-)
+export const Checksum = ({ value }: { value: string }) => <code title={value}>{shortChecksum(value)}</code>
 
 export const Card = ({
   caption,

@@ -103,7 +103,8 @@ export const TransactionIcon = ({ type }: { type: DashboardTransaction['type'] }
 
 const statusSlug = (status: string) => status.toLowerCase().replace(/[^a-z0-9]+/g, '-')
 const statusTones: Record<string, string | undefined> = {
-  draft: styles.muted,
+  // In the colour of every small line.
+  draft: '',
   overdue: styles.danger,
   unpaid: styles.danger,
   cancelled: styles.danger,

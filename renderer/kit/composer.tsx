@@ -58,6 +58,7 @@ export const ComposerSection = ({
   title,
   text,
   end,
+  flush = false,
   className,
   children,
 }: {
@@ -65,12 +66,14 @@ export const ComposerSection = ({
   text?: string
   /** Stands at the right of the title. */
   end?: ReactNode
+  /** Its content reaches the edges. */
+  flush?: boolean
   className?: string
   children: ReactNode
 }) => {
   const heading = useId()
   return (
-    <section className={classes(styles.section, className)} aria-labelledby={heading}>
+    <section className={classes(styles.section, flush && styles.flush, className)} aria-labelledby={heading}>
       <header>
         <div>
           <h3 id={heading}>{title}</h3>
@@ -83,30 +86,42 @@ export const ComposerSection = ({
   )
 }
 
-/** Several entries inside a section without padding, each a row of fields. `className` gives the table its columns. */
+/** A section of several entries, each a `ComposerRow` of fields. `className` gives its table the columns. */
 export const ComposerTable = ({
-  label,
+  title,
+  text,
   heads,
   className,
+  empty,
+  foot,
   children,
 }: {
-  label: string
+  title: string
+  text: string
   heads: readonly { title: string; numeric?: boolean }[]
   className?: string
+  /** Stands in the place of rows that aren't there. */
+  empty?: ReactNode
+  /** What adds another row. */
+  foot: ReactNode
   children: ReactNode
 }) => (
-  <div role="table" aria-label={label} className={classes(styles.table, className)}>
-    {/* biome-ignore lint/a11y/useFocusableInteractive: a heading row takes no focus */}
-    <div role="row" className={styles.head}>
-      {heads.map(({ title, numeric }) => (
-        // biome-ignore lint/a11y/useFocusableInteractive: nor does a heading
-        <span key={title} role="columnheader" className={classes(numeric && styles.numeric)}>
-          {title}
-        </span>
-      ))}
+  <ComposerSection title={title} text={text} flush>
+    <div role="table" aria-label={title} className={classes(styles.table, className)}>
+      {/* biome-ignore lint/a11y/useFocusableInteractive: a heading row takes no focus */}
+      <div role="row" className={styles.head}>
+        {heads.map(({ title: heading, numeric }) => (
+          // biome-ignore lint/a11y/useFocusableInteractive: nor does a heading
+          <span key={heading} role="columnheader" className={classes(numeric && styles.numeric)}>
+            {heading}
+          </span>
+        ))}
+      </div>
+      {children}
     </div>
-    {children}
-  </div>
+    {empty}
+    <div className={styles.foot}>{foot}</div>
+  </ComposerSection>
 )
 
 /** Its cells have the role "cell". */

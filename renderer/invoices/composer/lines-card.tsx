@@ -3,7 +3,6 @@ import { useState } from 'react'
 import {
   amountFrom,
   ComposerRow,
-  ComposerSection,
   ComposerTable,
   formatMoney,
   IconButton,
@@ -57,24 +56,21 @@ export const LinesCard = ({
 }) => {
   const [open, setOpen] = useState(false)
   return (
-    <ComposerSection
+    <ComposerTable
       title="Products & services"
       text="Add products, then adjust quantity, unit, price and discount."
-      className={styles.card}
-    >
-      <ComposerTable label="Products & services" heads={heads} className={styles.table}>
-        {lines.map((line, index) => (
-          <Line key={line.key} line={line} position={index + 1} currency={currency} onChange={onChange} />
-        ))}
-      </ComposerTable>
-      {lines.length === 0 && (
-        <div className={styles.empty}>
-          <Package size={22} />
-          <strong>No products added yet</strong>
-          <span>Search below to add the first invoice line.</span>
-        </div>
-      )}
-      <div className={styles.picker}>
+      heads={heads}
+      className={styles.table}
+      empty={
+        lines.length === 0 && (
+          <div className={styles.empty}>
+            <Package size={22} />
+            <strong>No products added yet</strong>
+            <span>Search below to add the first invoice line.</span>
+          </div>
+        )
+      }
+      foot={
         <SearchChoices
           label="Add a product"
           placeholder="Search products by name or SKU"
@@ -107,8 +103,12 @@ export const LinesCard = ({
             onAdd(product)
           }}
         />
-      </div>
-    </ComposerSection>
+      }
+    >
+      {lines.map((line, index) => (
+        <Line key={line.key} line={line} position={index + 1} currency={currency} onChange={onChange} />
+      ))}
+    </ComposerTable>
   )
 }
 

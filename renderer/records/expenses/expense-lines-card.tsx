@@ -4,7 +4,6 @@ import {
   amountFrom,
   Button,
   ComposerRow,
-  ComposerSection,
   ComposerTable,
   DateField,
   IconButton,
@@ -46,25 +45,12 @@ export const ExpenseLinesCard = ({
 }) => {
   const isFull = lines.length >= MAXIMUM_LINES
   return (
-    <ComposerSection
+    <ComposerTable
       title="Expense details"
       text="Add each category, date, purpose and claimed amount."
-      className={styles.card}
-    >
-      <ComposerTable label="Expense details" heads={heads} className={styles.table}>
-        {lines.map((line, index) => (
-          <Line
-            key={line.key}
-            line={line}
-            position={index + 1}
-            isOnly={lines.length === 1}
-            types={types}
-            currency={currency}
-            onChange={onChange}
-          />
-        ))}
-      </ComposerTable>
-      <div className={styles.more}>
+      heads={heads}
+      className={styles.table}
+      foot={
         <Button
           icon={Plus}
           disabled={isFull}
@@ -73,8 +59,20 @@ export const ExpenseLinesCard = ({
         >
           Add another expense
         </Button>
-      </div>
-    </ComposerSection>
+      }
+    >
+      {lines.map((line, index) => (
+        <Line
+          key={line.key}
+          line={line}
+          position={index + 1}
+          isOnly={lines.length === 1}
+          types={types}
+          currency={currency}
+          onChange={onChange}
+        />
+      ))}
+    </ComposerTable>
   )
 }
 

@@ -20,7 +20,7 @@ export const PricesCard = (props: CardProps & { currency: string }) => {
           ? 'Configure packs, cartons or other units for this variable product.'
           : 'Prices are saved to the configured buying and selling price lists.'
       }
-      className={styles.lines}
+      flush
     >
       {shown.length > 0 && (
         <div className={styles.prices}>

@@ -4,6 +4,7 @@ import { type ReactNode, useMemo, useState } from 'react'
 import {
   Button,
   ComposerColumns,
+  ComposerNotices,
   ComposerToolbar,
   ConfirmDialog,
   ErrorState,
@@ -188,12 +189,12 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
         </p>
         <SaveButton label={saveLabel} icon={Check} saving={saving.running} canSave={canSave} onSave={requestSave} />
       </ComposerToolbar>
-      <div className={styles.notices}>
+      <ComposerNotices>
         {optionsAreOld && (
           <Notice tone="danger">Product options could not be refreshed. Your unsaved changes are preserved.</Notice>
         )}
         {saving.failure && <Notice tone="danger">{saving.failure}</Notice>}
-      </div>
+      </ComposerNotices>
       <div className={styles.tabs}>
         <Tabs label="Product sections" tabs={sections} value={open} onChange={setSection} />
       </div>

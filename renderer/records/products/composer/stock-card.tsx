@@ -22,7 +22,7 @@ export const StockCard = (props: CardProps & { currency: string }) => {
       <ComposerSection
         title="Business location stock"
         text="Current quantities are read-only here; future movements remain in stock history."
-        className={styles.lines}
+        flush
       >
         <StockTable stock={form.stock ?? []} unit={form.stockUom} />
       </ComposerSection>

@@ -43,7 +43,7 @@ export const VariationsCard = ({
           {count} {count === 1 ? 'variant' : 'variants'}
         </strong>
       }
-      className={styles.lines}
+      flush
     >
       {!(writable && options.canCreateVariants) && (
         <p className={styles.note}>Your role cannot change Item variants.</p>
