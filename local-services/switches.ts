@@ -38,15 +38,10 @@ export interface RequestRecord {
   status: number | null
 }
 
+/** In seconds. */
 export interface Lifetimes {
-  /** Seconds. */
   posAccess: number
-  posRefresh: number
   workspaceDevice: number
-  qr: number
-  secondFactor: number
-  /** How long a workspace's assertion is fresh enough for Developer Mode. */
-  administrator: number
 }
 
 /** How a turn of the assistant ends instead of with an answer; each names one of the service's codes. */
@@ -76,7 +71,7 @@ export interface AssistantConditions {
 export interface Switches {
   fault(fault: Fault): void
   clearFaults(): void
-  /** For tokens, codes and challenges that are issued from now on. */
+  /** For tokens that are issued from now on. */
   setLifetimes(lifetimes: Partial<Lifetimes>): void
   /** Ends what the person holds now: "access" leaves POS refresh tokens alive, "all" leaves nothing. */
   endTokens(who: string, which: 'access' | 'all'): void

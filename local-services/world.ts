@@ -53,11 +53,7 @@ export class World {
   readonly requests: RequestRecord[] = []
   readonly lifetimes: Lifetimes = {
     posAccess: 60 * 60,
-    posRefresh: 30 * 24 * 60 * 60,
     workspaceDevice: 30 * 24 * 60 * 60,
-    qr: 3 * 60,
-    secondFactor: 10 * 60,
-    administrator: 60 * 60,
   }
   readonly assistant: AssistantConditions = {
     pace: 1,

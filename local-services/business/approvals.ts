@@ -79,6 +79,8 @@ const field = (name: string, label: string, before: string | null, after = befor
   after,
 })
 
+const APPROVE = { label: 'Approve', intent: 'approve', reasonRequired: false, state: 'Approved', docstatus: 1 } as const
+const REJECT = { label: 'Reject', intent: 'reject', reasonRequired: true, state: 'Rejected', docstatus: 0 } as const
 const APPROVERS = ['System Manager', 'Accounts Manager']
 
 export class Approvals {
@@ -165,17 +167,13 @@ export class Approvals {
       facts: kind === 'leave' ? { employee_name: staff.name, ...facts } : facts,
       choices: [
         {
-          label: 'Approve',
-          intent: 'approve',
-          reasonRequired: false,
-          state: 'Approved',
-          docstatus: 1,
+          ...APPROVE,
           apply(_reason, account) {
             paper.approve(account)
             end()
           },
         },
-        { label: 'Reject', intent: 'reject', reasonRequired: true, state: 'Rejected', docstatus: 0, apply: end },
+        { ...REJECT, apply: end },
         ...(doctype === 'Journal Entry'
           ? [
               {
@@ -217,11 +215,7 @@ export class Approvals {
         },
         choices: [
           {
-            label: 'Approve',
-            intent: 'approve',
-            reasonRequired: false,
-            state: 'Approved',
-            docstatus: 1,
+            ...APPROVE,
             apply: () => {
               expense.draft = false
               book.touch(expense)
@@ -229,11 +223,7 @@ export class Approvals {
             },
           },
           {
-            label: 'Reject',
-            intent: 'reject',
-            reasonRequired: true,
-            state: 'Rejected',
-            docstatus: 0,
+            ...REJECT,
             apply: reason => {
               expense.remarks = [expense.remarks, `Rejected: ${reason}`].filter(Boolean).join('\n')
               this.declined.set(expense.key, expense.revision + 1)

@@ -8,6 +8,8 @@ import type { World } from '../world.ts'
 import { readBody, readDevice, readText } from './request.ts'
 import type { PosSessions } from './sessions.ts'
 
+const CODE_SECONDS = 3 * 60
+
 type Status = 'pending' | 'approved' | 'denied' | 'cancelled' | 'consumed'
 
 interface QrSignIn {
@@ -74,7 +76,7 @@ export const qrSignInRoutes = (api: Hono, world: World, sessions: PosSessions, s
       deviceName: deviceName ?? '',
       deviceToken: newSecret(),
       deviceUuid,
-      expires: inSeconds(world.lifetimes.qr),
+      expires: inSeconds(CODE_SECONDS),
       approvedBy: null,
     }
     signIns.add(signIn)

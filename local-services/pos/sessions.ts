@@ -5,6 +5,8 @@ import type { Person } from '../people.ts'
 import { inSeconds, newSecret } from '../secrets.ts'
 import type { Lifetimes } from '../switches.ts'
 
+const REFRESH_SECONDS = 30 * 24 * 60 * 60
+
 interface PosSession {
   id: string
   /** The service's own id of the device, other than the one the installation gave itself. */
@@ -111,18 +113,18 @@ export class PosSessions {
   }
 
   private issue(session: PosSession): TokenAnswer {
-    const { posAccess, posRefresh } = this.lifetimes
+    const { posAccess } = this.lifetimes
     session.access = newSecret()
     session.accessExpires = inSeconds(posAccess)
     session.refresh = newSecret()
-    session.refreshExpires = inSeconds(posRefresh)
+    session.refreshExpires = inSeconds(REFRESH_SECONDS)
     return {
       access_token: session.access,
       refresh_token: session.refresh,
       session_id: session.id,
       device_id: session.deviceId,
       expires_in: posAccess,
-      refresh_expires_in: posRefresh,
+      refresh_expires_in: REFRESH_SECONDS,
       token_type: 'Bearer',
     }
   }

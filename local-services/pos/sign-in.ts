@@ -7,6 +7,9 @@ import { readBody, readDevice, readText } from './request.ts'
 import type { PosSessions } from './sessions.ts'
 
 const MAXIMUM_ATTEMPTS = 5
+const CHALLENGE_SECONDS = 10 * 60
+/** How long a workspace's assertion is fresh enough for Developer Mode. */
+const ADMINISTRATOR_SECONDS = 60 * 60
 const CALLBACK = 'orvanta://auth/callback'
 
 interface Challenge {
@@ -53,14 +56,19 @@ export const signInRoutes = (api: Hono, site: Hono, world: World, sessions: PosS
     if (!person.secondFactor) return context.json(posData({ tokens: sessions.open(person, deviceUuid) }))
 
     const token = newSecret()
-    const seconds = world.lifetimes.secondFactor
-    challenges.set(token, { person, deviceUuid, method: 'authenticator', expires: inSeconds(seconds), attempts: 0 })
+    challenges.set(token, {
+      person,
+      deviceUuid,
+      method: 'authenticator',
+      expires: inSeconds(CHALLENGE_SECONDS),
+      attempts: 0,
+    })
     const data = {
       two_factor_required: true,
       challenge_token: token,
       method: 'authenticator',
       methods: methodsOf(person),
-      expires_in: seconds,
+      expires_in: CHALLENGE_SECONDS,
     }
     return context.json(posData(data), 202)
   })
@@ -85,10 +93,9 @@ export const signInRoutes = (api: Hono, site: Hono, world: World, sessions: PosS
     const method = readText(body, 'method')
     if (!methodsOf(challenge.person).some(each => each.id === method))
       throw posInvalid({ method: ['This verification method is not available.'] })
-    const seconds = world.lifetimes.secondFactor
     challenge.method = method
-    challenge.expires = inSeconds(seconds)
-    return context.json(posData({ challenge_token: token, method, expires_in: seconds }))
+    challenge.expires = inSeconds(CHALLENGE_SECONDS)
+    return context.json(posData({ challenge_token: token, method, expires_in: CHALLENGE_SECONDS }))
   })
 
   // The person is taken to have signed in at the provider already; the page only sends them back.
@@ -127,9 +134,8 @@ export const signInRoutes = (api: Hono, site: Hono, world: World, sessions: PosS
     const person = assertion && world.find(assertion.email)
     if (assertion?.deviceUuid !== deviceUuid || !person)
       throw new PosError(401, 'ENTERPRISE_ASSERTION_INVALID', 'The workspace could not be verified.')
-    const { administrator } = world.lifetimes
     return context.json(
-      posData({ tokens: sessions.open(person, deviceUuid, 'enterprise', administrator, assertion.siteUrl) }),
+      posData({ tokens: sessions.open(person, deviceUuid, 'enterprise', ADMINISTRATOR_SECONDS, assertion.siteUrl) }),
     )
   })
 
