@@ -47,6 +47,14 @@ export interface Lifetimes {
 /** How a turn of the assistant ends instead of with an answer; each names one of the service's codes. */
 export type TurnEnding = { failure: string } | { recovery: string } | { admission: string; retryAt?: string }
 
+/** The assistant's face, which a test shows in a browser. Descriptions are as they travel. */
+export interface Avatar {
+  iceServers: readonly object[]
+  answer(offer: string): Promise<string>
+  /** It is heard for so many milliseconds. */
+  speak(duration: number): void
+}
+
 /** How the assistant behaves from now on. */
 export interface AssistantConditions {
   /** 1: as fast as it may be read; 0: at once. */
@@ -65,6 +73,8 @@ export interface AssistantConditions {
   nextTurn: TurnEnding | null
   /** What the person says aloud, one thing each time the assistant listens and hears a sound. */
   hears: string[]
+  /** Null: a conversation that asks for one goes on without. */
+  avatar: Avatar | null
 }
 
 /** People are named by e-mail address or user name. */

@@ -64,6 +64,7 @@ export class World {
     transcriptLag: 0,
     nextTurn: null,
     hears: [],
+    avatar: null,
   }
   /** The live connections that want to know of changes. */
   readonly listeners = new Set<Listener>()

@@ -5,6 +5,7 @@
 //   switches.setAssistant({ hears: ['Who owes us money?'] })
 
 import { performance } from 'node:perf_hooks'
+import type { Avatar } from '../switches.ts'
 import type { Assistant } from './index.ts'
 import type { Chat, Execution } from './records.ts'
 import { sentencesOf } from './spoken.ts'
@@ -54,6 +55,8 @@ export class LiveVoice implements VoiceSession {
   private item: string | null = null
   private items = 0
   private silence: NodeJS.Timeout | undefined
+  /** Speaks in its own voice once it is seen. */
+  private avatar: Avatar | null = null
 
   constructor(
     private readonly caller: VoiceCaller,
@@ -61,13 +64,28 @@ export class LiveVoice implements VoiceSession {
     private readonly options: LiveVoiceOptions,
   ) {
     caller.send({ type: 'session.ready', session_id: options.sessionId })
-    if (options.wantsAvatar) caller.send({ type: 'avatar.unavailable' })
+    const { avatar } = assistant.conditions
+    if (options.wantsAvatar)
+      caller.send(avatar ? { type: 'avatar.ice', ice_servers: avatar.iceServers } : { type: 'avatar.unavailable' })
     // The first answer doesn't wait for the voice to be loaded.
     assistant.voices.say(options.voice, 'Hello.').catch(this.speechless)
   }
 
-  frame({ type, sequence }: Record<string, unknown>): void {
+  frame({ type, sequence, client_sdp }: Record<string, unknown>): void {
+    const { avatar } = this.assistant.conditions
     switch (type) {
+      case 'avatar.connect':
+        avatar?.answer(String(client_sdp)).then(
+          server_sdp => this.caller.send({ type: 'avatar.answer', server_sdp }),
+          () => this.caller.send({ type: 'avatar.unavailable' }),
+        )
+        return
+      case 'avatar.ready':
+        this.avatar = avatar
+        return
+      case 'avatar.disable':
+        this.avatar = null
+        return
       case 'telemetry.ping':
         this.caller.send({ type: 'telemetry.pong', sequence })
         return
@@ -151,7 +169,7 @@ export class LiveVoice implements VoiceSession {
   }
 
   private async say(sentences: readonly string[], begun: () => void): Promise<void> {
-    const { caller } = this
+    const { avatar, caller } = this
     const item_id = `answer-${++this.items}`
     this.item = item_id
     const text = { role: 'assistant', item_id }
@@ -163,10 +181,12 @@ export class LiveVoice implements VoiceSession {
         endsAt = performance.now()
         begun()
         caller.send({ type: 'session.state', state: 'speaking' })
-        caller.send({ type: 'playback.start', item_id, audio_source: 'pcm' })
+        caller.send({ type: 'playback.start', item_id, audio_source: avatar ? 'avatar' : 'pcm' })
       }
-      endsAt += (speech.length / BYTES_A_SECOND) * 1000
-      sendSpeech(caller, speech)
+      const duration = (speech.length / BYTES_A_SECOND) * 1000
+      endsAt += duration
+      if (avatar) avatar.speak(duration)
+      else sendSpeech(caller, speech)
       caller.send({ type: 'transcript.delta', ...text, text: `${sentence} ` })
     }
     caller.send({ type: 'transcript.final', ...text, text: sentences.join(' ') })
