@@ -79,3 +79,15 @@ it('is ended by Escape, after all that lies above it', async () => {
   await until('the end', () => isThere('[aria-label="Start live voice"]'))
   expect(await isThere('[aria-label="Live Vyn AI voice"]')).toBe(false)
 })
+
+it('can be taken up again after a lost connection', async () => {
+  await button('Start live voice').click()
+  await shows('I’m listening')
+  services.switches.breakLiveConnections()
+  await shows('Let’s reconnect')
+  const reason = 'The voice connection ended.'
+  expect(await text()).toContain(reason)
+  await application.page.locator('button::-p-text(Try again)').click()
+  await shows('I’m listening')
+  expect(await text()).not.toContain(reason)
+})

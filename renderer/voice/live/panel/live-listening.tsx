@@ -201,7 +201,12 @@ const Words = ({ live, titleId, statusId }: PartProps & { titleId: string; statu
   const { status, title, hint } = panelWords({ phase, muted, error })
   return (
     <>
-      <p id={statusId} role="status" aria-atomic="true" className={styles.status}>
+      <p
+        id={statusId}
+        role="status"
+        aria-atomic="true"
+        className={classes(styles.status, phase === 'error' && styles.lost)}
+      >
         {status}
       </p>
       <h2 id={titleId}>{title}</h2>
