@@ -22,11 +22,13 @@ import {
   type Clock,
   type ConfigReader,
   type Http,
+  isAttended,
   type LiveWindow,
   type Log,
   noInput,
   onPageLeft,
   type Requests,
+  ScreenWatch,
   StateFile,
   sendEvent,
   unread,
@@ -108,8 +110,6 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
   const { currentSession } = access
   const supported = facts.os === 'windows' || facts.os === 'macos'
   const file = (name: string) => new StateFile(join(facts.userData, name))
-  let locked = false
-  let suspended = false
   let disposed = false
   /** The approvals page is to be opened. */
   let navigation = false
@@ -123,13 +123,17 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
 
   // --- The screen and the window ---
 
-  const unlocked = () => supported && !locked && !suspended && power.lockState() === 'unlocked'
-  const isAttended = ({ destroyed, state }: AppWindow) =>
-    !destroyed && state.visible && !state.minimized && state.focused
+  const screen = new ScreenWatch(power, isDark => {
+    if (isDark) {
+      left()
+      notice.dismiss()
+    } else inbox.wake()
+  })
+  const unlocked = () => supported && screen.isUnlocked
 
   const assertEligible = (mode: ReviewMode): void => {
     if (mode === 'voice') assertVoiceConversationsAvailable(facts.storeBuild)
-    const isScreenThere = mode === 'voice' || supported ? unlocked() : !locked && !suspended
+    const isScreenThere = mode === 'voice' || supported ? unlocked() : screen.isLit
     const window = getWindow()
     if (!isScreenThere || !window || !isAttended(window) || (mode === 'manual' && !isReviewUrl(window.url)))
       throw new Error('Open Orvanta on an unlocked computer to review this request.')
@@ -346,14 +350,6 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
       { mainFrameOnly },
     )
 
-  const setScreen = (change: () => void, isGone: boolean) => () => {
-    change()
-    if (isGone) {
-      left()
-      notice.dismiss()
-    } else inbox.wake()
-  }
-
   const stops = [
     serve('approvalInboxStatus', noInput, () => inbox.status()),
     serve('approvalInboxConfigure', unread, input => inbox.configure(input)),
@@ -429,30 +425,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
       void inbox.sessionChanged()
     }),
     realtime.onApprovalWake(payload => inbox.wake(payload)),
-    power.on(
-      'lock',
-      setScreen(() => {
-        locked = true
-      }, true),
-    ),
-    power.on(
-      'unlock',
-      setScreen(() => {
-        locked = false
-      }, false),
-    ),
-    power.on(
-      'suspend',
-      setScreen(() => {
-        suspended = true
-      }, true),
-    ),
-    power.on(
-      'resume',
-      setScreen(() => {
-        suspended = false
-      }, false),
-    ),
+    () => screen.stop(),
   ]
 
   /** A lock that no event has told of. */

@@ -1,5 +1,6 @@
 // What every feature of the main process may use of the core. Start-up (start.ts) is not among it.
 export { errorText } from '../../shared/failures.ts'
+export { isAttended, ScreenWatch } from './attendance.ts'
 export type {
   DeviceMethod,
   PdfMethod,

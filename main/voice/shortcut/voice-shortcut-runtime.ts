@@ -4,10 +4,12 @@ import type { PendingVoiceShortcut } from '../../../shared/opened-targets.ts'
 import {
   type Clock,
   fromMainWindow,
+  isAttended,
   type LiveWindow,
   noInput,
   onPageLeft,
   type Requests,
+  ScreenWatch,
   type StateFile,
   sendEvent,
   unread,
@@ -41,8 +43,6 @@ export interface VoiceShortcutRuntime {
 
 const LOCK_POLL_MS = 1000
 
-const isAttended = ({ state }: AppWindow): boolean => state.visible && !state.minimized && state.focused
-
 /** The page that was told of a press; no other may answer it. */
 interface Binding {
   requestId: string
@@ -55,14 +55,13 @@ export const createVoiceShortcutRuntime = (
   { access, audio, getWindow, showWindow, facts, power, shortcuts, file, clock }: VoiceShortcutRuntimeOptions,
 ): VoiceShortcutRuntime => {
   const supported = supportsVoiceConversations(facts.storeBuild) && (facts.os === 'windows' || facts.os === 'macos')
-  let locked = false
-  let suspended = false
   let disposed = false
   let binding: Binding | null = null
   let watched: AppWindow | null = null
   let stopWatching: Stop = () => undefined
 
-  const unlocked = () => supported && !locked && !suspended && power.lockState() === 'unlocked'
+  const screen = new ScreenWatch(power, () => service.screenChanged())
+  const unlocked = () => supported && screen.isUnlocked
   const notify = () => sendEvent(getWindow, 'voiceShortcutRequested')
   const unbind = () => {
     binding = null
@@ -123,10 +122,6 @@ export const createVoiceShortcutRuntime = (
     return request
   }
 
-  const setScreen = (change: () => void) => () => {
-    change()
-    service.screenChanged()
-  }
   const stops = [
     requests.handle('voiceShortcutStatus', noInput, () => service.status(), fromMainWindow),
     requests.handle('voiceShortcutConfigure', unread, value => service.configure(value), fromMainWindow),
@@ -136,30 +131,7 @@ export const createVoiceShortcutRuntime = (
       unbind()
       void service.sessionChanged()
     }),
-    power.on(
-      'lock',
-      setScreen(() => {
-        locked = true
-      }),
-    ),
-    power.on(
-      'unlock',
-      setScreen(() => {
-        locked = false
-      }),
-    ),
-    power.on(
-      'suspend',
-      setScreen(() => {
-        suspended = true
-      }),
-    ),
-    power.on(
-      'resume',
-      setScreen(() => {
-        suspended = false
-      }),
-    ),
+    () => screen.stop(),
   ]
 
   let stopPolling: Stop = () => undefined
@@ -179,8 +151,7 @@ export const createVoiceShortcutRuntime = (
     service,
     assertAudioAllowed() {
       assertVoiceConversationsAvailable(facts.storeBuild)
-      if (locked || suspended || (supported && !unlocked()))
-        throw new Error('Unlock this computer before starting voice.')
+      if (!screen.isLit || (supported && !unlocked())) throw new Error('Unlock this computer before starting voice.')
     },
     consumeShortcut(requestId, { window, document }) {
       const isBound =
