@@ -9,6 +9,15 @@ export const PROGRESS_STEP = 0.01
 export const voiceModelArchiveUrl = ({ archive }: Pick<VoiceModelEntry, 'archive'>, base: string): string =>
   `${base.replace(/\/+$/, '')}/${encodeURIComponent(archive)}`
 
+/** What arrives, piece by piece; a line that breaks off fails with the sentence. */
+export async function* arriving(body: AsyncIterable<Uint8Array>, sentence: string): AsyncGenerator<Uint8Array> {
+  try {
+    yield* body
+  } catch (cause) {
+    throw new Error(sentence, { cause })
+  }
+}
+
 /** Streams an archive into a file. What isn't exactly what the manifest says fails. */
 export const downloadArchive = async (
   response: Response,
@@ -25,12 +34,13 @@ export const downloadArchive = async (
     await response.body.cancel()
     throw new Error(`The ${label} model on the server does not match the manifest. Try again later.`)
   }
+  const endedEarly = `The ${label} model download ended early. Check your connection and try again.`
   const hash = createHash('sha256')
   const file = await open(target, 'w', 0o600)
   let received = 0
   try {
     let told = Number.NEGATIVE_INFINITY
-    for await (const chunk of response.body) {
+    for await (const chunk of arriving(response.body, endedEarly)) {
       received += chunk.length
       if (received > size)
         throw new Error(`The ${label} model download is larger than the manifest says. Try again later.`)
@@ -44,7 +54,7 @@ export const downloadArchive = async (
   } finally {
     await file.close()
   }
-  if (received < size) throw new Error(`The ${label} model download ended early. Check your connection and try again.`)
+  if (received < size) throw new Error(endedEarly)
   if (!digestsMatch(sha256, hash.digest('hex')))
     throw new Error(`The ${label} model failed its integrity check and was discarded.`)
   onProgress(1)

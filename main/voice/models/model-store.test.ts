@@ -81,6 +81,14 @@ it('installs a voice, reports every phase, and finds it again at the next start'
 it.each([
   ['another digest', () => offer(archive, { sha256: 'b'.repeat(64) }), 'failed its integrity check and was discarded'],
   ['a shorter body', () => offer(archive, { size: archive.length + 1 }), 'download ended early'],
+  [
+    'a line that breaks off',
+    () => {
+      const broken = new ReadableStream({ pull: stream => stream.error(new TypeError('terminated')) })
+      server['voice-clara.tar.bz2'] = () => new Response(broken)
+    },
+    'download ended early',
+  ],
   ['a longer body', () => offer(archive, { size: archive.length - 1 }), 'larger than the manifest says'],
   ['a missing file', () => offer(pack('voice.onnx')), 'The Clara model archive is missing tokens.txt.'],
   [
@@ -97,6 +105,8 @@ it.each([
   expect(readdirSync(join(folder, 'models'))).toEqual(['manifest.json'])
 })
 
+const unreachable = 'The voice model server could not be reached. Check your connection and try again.'
+
 it('asks for the manifest at most every 15 minutes and lives on its copy without a network', async () => {
   const store = createStore()
   await Promise.all([store.snapshot(), store.snapshot()])
@@ -107,9 +117,9 @@ it('asks for the manifest at most every 15 minutes and lives on its copy without
   server = {}
   now += 1
   expect(await statusOf(store)).toMatchObject({ phase: 'missing' })
-  expect(log).toHaveBeenCalledExactlyOnceWith('warn', expect.stringContaining('local copy'), { reason: 'fetch failed' })
+  expect(log).toHaveBeenCalledExactlyOnceWith('warn', expect.stringContaining('local copy'), { reason: unreachable })
   rmSync(join(folder, 'models'), { recursive: true })
-  expect(await createStore().snapshot()).toEqual({ manifestLoaded: false, error: 'fetch failed', models: [] })
+  expect(await createStore().snapshot()).toEqual({ manifestLoaded: false, error: unreachable, models: [] })
 })
 
 it('never goes back to progress that is past', async () => {

@@ -5,7 +5,7 @@ import { fields, parseJson } from '../../../shared/plain-checks.ts'
 import type { VoiceModelPhase, VoiceModelSnapshot, VoiceModelStatus } from '../../../shared/voice.ts'
 import { type Log, StateFile } from '../../core/index.ts'
 import type { RecognizerPaths, SynthesizerPaths } from '../../voice-worker/index.ts'
-import { downloadArchive, PROGRESS_STEP, voiceModelArchiveUrl } from './download.ts'
+import { arriving, downloadArchive, PROGRESS_STEP, voiceModelArchiveUrl } from './download.ts'
 import {
   CACHED_MANIFEST,
   digestsMatch,
@@ -51,8 +51,7 @@ const missingFrom = async (folder: string, { files }: VoiceModelEntry): Promise<
 const messageOf = (failure: unknown, otherwise: string): string =>
   failure instanceof Error && failure.message !== '' ? failure.message : otherwise
 const UNREADABLE = 'The voice model manifest could not be read.'
-/** What a server in between has kept may be older than the manifest. */
-const FRESH = { headers: { 'cache-control': 'no-cache' } }
+const UNREACHABLE = 'The voice model server could not be reached. Check your connection and try again.'
 const remove = (path: string) => rm(path, { recursive: true, force: true })
 
 /** The speech models on this computer: which there are, which are installed, and how to get the others. */
@@ -209,15 +208,22 @@ export class VoiceModelStore {
     }
   }
 
+  /** What a server in between has kept may be older than the manifest. */
+  private get(address: string): Promise<Response> {
+    return this.fetch(address, { headers: { 'cache-control': 'no-cache' } }).catch(cause => {
+      throw new Error(UNREACHABLE, { cause })
+    })
+  }
+
   private async fetchManifest(): Promise<VoiceModelManifest> {
-    const response = await this.fetch(`${this.baseUrl.replace(/\/+$/, '')}/manifest.json`, FRESH)
+    const response = await this.get(`${this.baseUrl.replace(/\/+$/, '')}/manifest.json`)
     if (!response.ok || !response.body) {
       await response.body?.cancel()
       throw new Error(`The voice model manifest could not be downloaded (HTTP ${response.status}).`)
     }
     const decoder = new TextDecoder()
     let text = ''
-    for await (const chunk of response.body) {
+    for await (const chunk of arriving(response.body, UNREACHABLE)) {
       text += decoder.decode(chunk, { stream: true })
       if (text.length > MANIFEST_MAX_BYTES) throw new Error('The voice model manifest is larger than expected.')
     }
@@ -243,7 +249,7 @@ export class VoiceModelStore {
     try {
       await mkdir(this.root, { recursive: true })
       await update('downloading', 0)
-      const response = await this.fetch(voiceModelArchiveUrl(entry, this.baseUrl), FRESH)
+      const response = await this.get(voiceModelArchiveUrl(entry, this.baseUrl))
       await downloadArchive(response, entry, partial, during('downloading'))
       await update('verifying', 1)
       await rename(partial, archive)
