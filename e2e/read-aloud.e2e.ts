@@ -22,8 +22,12 @@ const listen = (page: Page) =>
       if (line) states.add(line.textContent?.replace(/\d+/, 'N') ?? '')
     }).observe(document.body, { subtree: true, childList: true, characterData: true })
   })
-const heard = (page: Page) => page.evaluate('heard') as Promise<number[]>
-const sound = (page: Page, count: number) => until('a sound', async () => (await heard(page)).length >= count)
+/** The length in seconds of the first sound after a click. */
+const soundOf = async (page: Page, name: string) => {
+  await page.evaluate('heard.length = 0')
+  await button(page, name).click()
+  return until('a sound', () => page.evaluate('heard[0]') as Promise<number | undefined>)
+}
 
 it('fetches a voice, reads a reply and its summary, and plays a note', async () => {
   const services = await serve({ today: '2026-03-31' })
@@ -37,23 +41,19 @@ it('fetches a voice, reads a reply and its summary, and plays a note', async () 
   await button(page, 'Read Aloud').click()
   await page.locator('::-p-text(Download a voice in Voice settings to read replies aloud.)').wait()
   await button(page, 'Download the Clara voice').click()
-  await page.locator('[aria-label="Voice models on this computer"] ::-p-text(Downloaded)').wait()
+  // Unpacking takes seconds, and many of them on a busy machine.
+  await page.locator('[aria-label="Voice models on this computer"] ::-p-text(Downloaded)').setTimeout(60_000).wait()
   expect(await page.evaluate('[...states]')).toEqual(
     expect.arrayContaining(['N MB', 'Downloading N%', 'Unpacking N%', 'Downloaded']),
   )
   await page.keyboard.press('Escape')
 
-  await button(page, 'Read Aloud').click()
-  await sound(page, 1)
+  expect(await soundOf(page, 'Read Aloud')).toBeGreaterThan(1)
   await page.locator('::-p-text(Stop reading aloud)').click()
   await button(page, 'Read Aloud').wait()
 
-  await button(page, 'Read Summary').click()
-  await sound(page, 2)
+  expect(await soundOf(page, 'Read Summary')).toBeGreaterThan(1)
   await button(page, 'Stop reading summary').click()
-  const lengths = await heard(page)
-  expect(lengths).toHaveLength(2)
-  expect(Math.min(...lengths)).toBeGreaterThan(1)
 
   // No screen makes notes: this one is kept as another build would have kept it.
   const text = 'Noted.'
@@ -68,8 +68,10 @@ it('fetches a voice, reads a reply and its summary, and plays a note', async () 
   await page.evaluate("location.hash = '/dashboard'")
   await page.waitForSelector('[role=log]', { hidden: true })
   await go(page, `/vyn-ai/chats/${chatId}`)
-  await button(page, "Play Vyn AI's voice note").click()
-  await sound(page, 3)
+  await soundOf(page, 'Read Aloud')
+  await soundOf(page, "Play Vyn AI's voice note")
+  // One voice at a time.
+  await button(page, 'Read Aloud').wait()
   await button(page, "Play Vyn AI's voice note").wait()
   await button(page, 'Show transcription').click()
   await page.locator(`::-p-text(${text})`).wait()

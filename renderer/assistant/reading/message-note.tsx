@@ -12,7 +12,12 @@ interface MessageNoteProps {
   children?: ReactNode
 }
 
-const Note = ({ page: { voice }, message: { id, body }, kind, children }: MessageNoteProps & { page: PageVoice }) => {
+const Note = ({
+  page: { voice, readAloud },
+  message: { id, body },
+  kind,
+  children,
+}: MessageNoteProps & { page: PageVoice }) => {
   const note = useChatVoiceState(voice, ({ notes }) => notes.get(id))
   const playing = useChatVoiceState(voice, ({ playingNote }) => playingNote === id)
   const loading = useChatVoiceState(voice, ({ loadingNote }) => loadingNote === id)
@@ -26,7 +31,9 @@ const Note = ({ page: { voice }, message: { id, body }, kind, children }: Messag
       playing={playing}
       loading={loading}
       onPlay={() => {
-        if (!isTalking) void voice.playNote(id)
+        if (isTalking) return
+        readAloud.stop()
+        void voice.playNote(id)
       }}
       onStop={voice.stopNote}
     />

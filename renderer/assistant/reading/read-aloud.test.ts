@@ -31,7 +31,7 @@ const create = ({ models = ready as object } = {}) => {
       keepSpeech,
     },
     service: { requestSpeech, messages: messages as never },
-    voice: { get: () => ({ models }) as never, refreshModels: vi.fn() },
+    voice: { get: () => ({ models }) as never, refreshModels: vi.fn(), stopNote: vi.fn() },
     queue: {
       speak: text =>
         new Promise(resolve => {

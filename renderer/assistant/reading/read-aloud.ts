@@ -23,7 +23,7 @@ export interface ReadingState {
 interface ReadAloudOptions {
   conversation: Pick<Conversation, 'get' | 'subscribe' | 'change' | 'applyJobs' | 'keepSpeech'>
   service: Pick<OrvantaBridge['vynAi'], 'requestSpeech' | 'messages'>
-  voice: Pick<ChatVoice, 'get' | 'refreshModels'>
+  voice: Pick<ChatVoice, 'get' | 'refreshModels' | 'stopNote'>
   queue: Pick<SpeechQueue, 'speak' | 'stop'>
   /** Of the queue. */
   player: Pick<VoicePlayer, 'available' | 'audioContext' | 'close'>
@@ -81,6 +81,7 @@ export class ReadAloud {
     const isSame = this.intent?.messageId === message.id && this.intent.mode === mode
     this.stop()
     if (isSame) return
+    voice.stopNote()
     // Ready by the time that there is something to hear.
     if (player.available()) player.audioContext()
     this.intent = { messageId: message.id, mode }
