@@ -5,6 +5,8 @@ import type { Exec, ProgramEnd } from './driver.ts'
 
 const MAX_ERRORS = 65_536
 const isWindows = process.platform === 'win32'
+/** Named in full: Windows looks for a program's name in the current folder first. */
+export const WINDOWS_SYSTEM = `${process.env.SystemRoot ?? 'C:\\Windows'}\\System32`
 
 /** The system's programs that the drivers have started. */
 export class Programs {
@@ -54,7 +56,8 @@ export class Programs {
   private kill(child: ChildProcess): void {
     if (child.pid === undefined) return
     try {
-      if (isWindows) spawnSync('taskkill', ['/pid', String(child.pid), '/t', '/f'], { windowsHide: true })
+      if (isWindows)
+        spawnSync(`${WINDOWS_SYSTEM}\\taskkill.exe`, ['/pid', String(child.pid), '/t', '/f'], { windowsHide: true })
       else process.kill(-child.pid, 'SIGKILL')
     } catch {
       // It has ended by itself.

@@ -18,35 +18,60 @@ const ask = (question, fallback = null) => {
   }
 }
 
-const processes = () => system.applicationProcesses.whose({ backgroundOnly: false })()
+// Programs and elements are named by number, never by what the system's lists give: that is their title, and the first
+// of several with the same one would stand for them all.
+const processOf = unixId => system.applicationProcesses.whose({ unixId })[0]
+
+/** Looks at every program that isn't hidden in the background. One that ends meanwhile gives nothing. */
+const eachProcess = look =>
+  system.applicationProcesses
+    .whose({ backgroundOnly: false })
+    .unixId()
+    .flatMap(unixId => ask(() => look(processOf(unixId), unixId), []))
+
+const appOf = process => ({ name: process.displayedName(), id: ask(() => process.bundleIdentifier()) })
+
+const apps = () => eachProcess(process => [{ ...appOf(process), frontmost: process.frontmost() }])
+
+const titleOf = window => ask(() => window.name(), '')
+
+const range = length => Array.from({ length }, (_, at) => at)
 
 /** A window has no number of its own here: its process and its place among the windows name it. */
 const windows = () =>
-  processes().flatMap(process =>
-    ask(() => process.windows(), []).map((window, at) => {
+  eachProcess((process, unixId) => {
+    const app = appOf(process)
+    const isInFront = process.frontmost()
+    return range(ask(() => process.windows.length, 0)).map(at => {
+      const window = process.windows[at]
       const [x, y] = ask(() => window.position(), [])
       const [width, height] = ask(() => window.size(), [])
-      const id = `${process.unixId()}:${at}`
       return {
-        app: { name: process.displayedName(), id: ask(() => process.bundleIdentifier()) },
-        id,
-        title: ask(() => window.name(), ''),
+        app,
+        id: `${unixId}:${at}`,
+        title: titleOf(window),
         bounds: x === undefined || width === undefined ? null : { x, y, width, height },
-        focused: process.frontmost() && at === 0,
+        focused: isInFront && at === 0,
         minimized: ask(() => window.attributes.byName('AXMinimized').value(), false),
       }
-    }),
-  )
+    })
+  })
 
-const find = id => {
+const find = ({ window: id, title }) => {
   const [unixId, at] = id.split(':').map(Number)
-  const [process] = system.applicationProcesses.whose({ unixId })()
-  const window = process && ask(() => process.windows()[at])
-  if (!window) refuse('stale_ref')
+  const process = processOf(unixId)
+  const window = process.windows[at]
+  // Whenever another window comes to the front they change their places.
+  if (titleOf(window) !== title) refuse('stale_ref')
   return { process, window }
 }
 
-const nameOf = element => ask(() => element.name()) || ask(() => element.description())
+const LONGEST_NAME = 500
+const LONGEST_TEXT = 2000
+const cut = (value, length) => (typeof value === 'string' ? value.slice(0, length) : value)
+
+const nameOf = element => cut(ask(() => element.name()) || ask(() => element.description()), LONGEST_NAME)
+const isSecure = element => ask(() => element.subrole()) === 'AXSecureTextField'
 
 const read = (window, { maxElements, maxDepth }) => {
   const elements = []
@@ -56,17 +81,23 @@ const read = (window, { maxElements, maxDepth }) => {
       truncated = true
       return
     }
-    ask(() => parent.uiElements(), []).forEach((element, at) => {
+    for (const at of range(ask(() => parent.uiElements.length, 0))) {
       if (elements.length >= maxElements) {
         truncated = true
         return
       }
-      const password = ask(() => element.subrole()) === 'AXSecureTextField'
+      const element = parent.uiElements[at]
+      const password = isSecure(element)
       const here = [...place, at]
       elements.push({
         role: ask(() => element.role(), 'AXUnknown'),
         name: nameOf(element),
-        value: password ? null : ask(() => element.value()),
+        value: password
+          ? null
+          : cut(
+              ask(() => element.value()),
+              LONGEST_TEXT,
+            ),
         password,
         depth,
         enabled: ask(() => element.enabled(), true),
@@ -74,15 +105,15 @@ const read = (window, { maxElements, maxDepth }) => {
         place: here,
       })
       visit(element, here, depth + 1)
-    })
+    }
   }
   visit(window, [], 0)
   return { elements, truncated }
 }
 
 const locate = (window, { place, role, name }) => {
-  const element = place.reduce((parent, at) => parent && ask(() => parent.uiElements()[at]), window)
-  if (!element || ask(() => element.role()) !== role || nameOf(element) !== name) refuse('stale_ref')
+  const element = place.reduce((parent, at) => parent.uiElements[at], window)
+  if (ask(() => element.role(), 'AXUnknown') !== role || nameOf(element) !== name) refuse('stale_ref')
   return element
 }
 
@@ -94,7 +125,7 @@ const press = element => {
 }
 
 const write = (element, { text, replace }) => {
-  if (ask(() => element.subrole()) === 'AXSecureTextField') refuse('unreachable')
+  if (isSecure(element)) refuse('secure_field')
   const wanted = replace ? text : `${ask(() => element.value(), '')}${text}`
   element.value = wanted
   if (element.value() !== wanted) refuse('unreachable')
@@ -120,6 +151,8 @@ const functionKeys = [122, 120, 99, 118, 96, 97, 98, 100, 101, 109, 103, 111]
 const key = (process, request) => {
   // Keys go to whoever has the focus, so it must still be this program.
   if (!process.frontmost()) refuse('unreachable')
+  const focused = ask(() => process.attributes.byName('AXFocusedUIElement').value())
+  if (focused && isSecure(focused)) refuse('secure_field')
   const using = [...(request.primary ? ['command down'] : []), ...(request.shift ? ['shift down'] : [])]
   const code = codes[request.key] ?? functionKeys[Number(/^F(\d+)$/.exec(request.key)?.[1]) - 1]
   if (code === undefined) system.keystroke(request.key.toLowerCase(), { using })
@@ -133,14 +166,19 @@ const launch = ({ app: { name, bundle_id }, file }) => {
 }
 
 const answer = request => {
-  if (request.op === 'probe') return { ok: system.uiElementsEnabled() || refuse('unreachable') }
+  // Without the right to it the person is told so, which is looked up elsewhere.
+  if (request.op === 'probe') return { accessible: system.uiElementsEnabled() }
+  if (request.op === 'apps') return { apps: apps() }
   if (request.op === 'windows') return { windows: windows() }
   if (request.op === 'launch') return launch(request)
-  const { process, window } = find(request.window)
+  const { process, window } = find(request)
   switch (request.op) {
     case 'read':
       return read(window, request)
     case 'focus':
+      ask(() => {
+        window.attributes.byName('AXMinimized').value = false
+      })
       window.actions.byName('AXRaise').perform()
       process.frontmost = true
       return
@@ -151,7 +189,7 @@ const answer = request => {
     case 'key':
       return key(process, request)
     default:
-      return refuse('unsupported_platform')
+      return refuse('unreachable')
   }
 }
 
@@ -162,6 +200,8 @@ function run() {
   try {
     return JSON.stringify({ ok: true, ...answer(JSON.parse(text)) })
   } catch (failure) {
-    return JSON.stringify({ code: failure.code ?? 'unreachable' })
+    // The person has not let this application speak to others.
+    const isForbidden = failure.errorNumber === -1743
+    return JSON.stringify({ code: isForbidden ? 'permission_missing:automation' : (failure.code ?? 'unreachable') })
   }
 }

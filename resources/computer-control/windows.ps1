@@ -1,20 +1,28 @@
 # Reaches other programs for the helper process: reads one JSON request from the standard input, writes one JSON answer.
 $ErrorActionPreference = 'Stop'
 $utf8 = New-Object System.Text.UTF8Encoding $false
-[Console]::InputEncoding = $utf8
-[Console]::OutputEncoding = $utf8
 Add-Type -AssemblyName UIAutomationClient, UIAutomationTypes, System.Windows.Forms
 Add-Type -Namespace Orvanta -Name Native -MemberDefinition @'
 [DllImport("user32.dll")] public static extern IntPtr GetForegroundWindow();
+[DllImport("user32.dll")] public static extern IntPtr GetAncestor(IntPtr window, uint which);
 [DllImport("user32.dll")] public static extern bool SetForegroundWindow(IntPtr window);
 [DllImport("user32.dll")] public static extern bool ShowWindow(IntPtr window, int how);
 [DllImport("user32.dll")] public static extern bool IsIconic(IntPtr window);
 '@
 
 $automation = [System.Windows.Automation.AutomationElement]
-$request = [Console]::In.ReadToEnd() | ConvertFrom-Json
 
-function Answer($value) { [Console]::Out.Write((ConvertTo-Json $value -Depth 8 -Compress)); exit 0 }
+# The console's own reader and writer follow its code page.
+$reader = New-Object System.IO.StreamReader ([Console]::OpenStandardInput(), $utf8)
+$request = $reader.ReadToEnd() | ConvertFrom-Json
+
+function Answer($value) {
+  $bytes = $utf8.GetBytes((ConvertTo-Json $value -Depth 8 -Compress))
+  $output = [Console]::OpenStandardOutput()
+  $output.Write($bytes, 0, $bytes.Length)
+  $output.Flush()
+  exit 0
+}
 function Refuse($code) { Answer @{ code = $code } }
 
 function Get-Program($id) {
@@ -29,8 +37,13 @@ function Get-Program($id) {
   @{ name = $name; id = $path }
 }
 
+# The window that a dialog belongs to; any other stands for itself.
+function Get-Owner($window) { [Orvanta.Native]::GetAncestor($window, 3) }
+function Test-Front($window) { (Get-Owner ([Orvanta.Native]::GetForegroundWindow())) -eq (Get-Owner $window) }
+
 function Get-Windows {
   $front = [Orvanta.Native]::GetForegroundWindow()
+  $owner = Get-Owner $front
   $found = $automation::RootElement.FindAll('Children', [System.Windows.Automation.Condition]::TrueCondition)
   foreach ($element in $found) {
     try {
@@ -44,7 +57,7 @@ function Get-Windows {
       }
       @{
         app = Get-Program $at.ProcessId; id = [string]$at.NativeWindowHandle; title = $at.Name; bounds = $bounds
-        focused = ($window -eq $front); minimized = [Orvanta.Native]::IsIconic($window)
+        focused = ($window -eq $front -or $window -eq $owner); minimized = [Orvanta.Native]::IsIconic($window)
       }
     } catch { }  # It was closed meanwhile.
   }
@@ -53,6 +66,21 @@ function Get-Windows {
 function Get-Pattern($element, $kind) {
   $pattern = $null
   if ($element.TryGetCurrentPattern($kind::Pattern, [ref]$pattern)) { $pattern }
+}
+
+$longestName = 500
+$longestText = 2000
+function Get-Start($text, $length) { if ($text -and $text.Length -gt $length) { $text.Substring(0, $length) } else { $text } }
+
+function Get-Text($element, $at) {
+  if ($at.IsPassword) { return $null }
+  $value = Get-Pattern $element ([System.Windows.Automation.ValuePattern])
+  if ($value) { return Get-Start $value.Current.Value $longestText }
+  # Fields of several lines may only give their text this way.
+  $document = Get-Pattern $element ([System.Windows.Automation.TextPattern])
+  if ($document -and $at.ControlType.ProgrammaticName -match 'Edit|Document') {
+    $document.DocumentRange.GetText($longestText)
+  }
 }
 
 $walker = [System.Windows.Automation.TreeWalker]::ControlViewWalker
@@ -69,13 +97,9 @@ function Read-Window($root, $most, $deepest) {
       $at = $element.Current
       if ($at.IsOffscreen -and $depth -ge 0) { continue }
       if ($depth -ge 0) {
-        $value = $null
-        if (-not $at.IsPassword) {
-          $pattern = Get-Pattern $element ([System.Windows.Automation.ValuePattern])
-          if ($pattern) { $value = $pattern.Current.Value }
-        }
         [void]$elements.Add(@{
-          role = $at.ControlType.ProgrammaticName; name = $at.Name; value = $value; password = $at.IsPassword
+          role = $at.ControlType.ProgrammaticName; name = Get-Start $at.Name $longestName
+          value = Get-Text $element $at; password = $at.IsPassword
           depth = $depth; enabled = $at.IsEnabled; focused = $at.HasKeyboardFocus; place = @($element.GetRuntimeId())
         })
       }
@@ -93,8 +117,9 @@ function Find-Element($root) {
   $element = $root.FindFirst('Descendants', $wanted)
   if (-not $element) { Refuse 'stale_ref' }
   $at = $element.Current
-  if ($at.ControlType.ProgrammaticName -ne $request.role -or $at.Name -ne [string]$request.name) { Refuse 'stale_ref' }
-  if ($at.IsPassword -and $request.op -eq 'type') { Refuse 'unreachable' }
+  $name = [string](Get-Start $at.Name $longestName)
+  if ($at.ControlType.ProgrammaticName -ne $request.role -or $name -cne [string]$request.name) { Refuse 'stale_ref' }
+  if ($at.IsPassword -and $request.op -eq 'type') { Refuse 'secure_field' }
   $element
 }
 
@@ -115,7 +140,18 @@ function Set-Text($element) {
   if (-not $value -or $value.Current.IsReadOnly) { Refuse 'unreachable' }
   $text = if ($request.replace) { $request.text } else { $value.Current.Value + $request.text }
   $value.SetValue($text)
-  if ($value.Current.Value -ne $text) { Refuse 'unreachable' }
+  # Each kind of field ends its lines in its own way.
+  if (($value.Current.Value -replace '\r\n?', "`n") -ne ($text -replace '\r\n?', "`n")) { Refuse 'unreachable' }
+}
+
+function Show-Window($window, $root) {
+  if ([Orvanta.Native]::IsIconic($window)) { [void][Orvanta.Native]::ShowWindow($window, 9) }
+  # Windows often refuses this to a program that isn't in front itself. Accessibility has a way of its own.
+  if (-not [Orvanta.Native]::SetForegroundWindow($window)) { $root.SetFocus() }
+  for ($tries = 0; -not (Test-Front $window); $tries++) {
+    if ($tries -ge 20) { Refuse 'unreachable' }
+    Start-Sleep -Milliseconds 50
+  }
 }
 
 $names = @{
@@ -125,7 +161,9 @@ $names = @{
 
 function Send-Key($window) {
   # Keys go to whoever has the focus, so it must still be this window.
-  if ([Orvanta.Native]::GetForegroundWindow() -ne $window) { Refuse 'unreachable' }
+  if (-not (Test-Front $window)) { Refuse 'unreachable' }
+  $focused = $automation::FocusedElement
+  if ($focused -and $focused.Current.IsPassword) { Refuse 'secure_field' }
   $key = $names[$request.key]
   if (-not $key) { $key = if ($request.key.Length -gt 1) { "{$($request.key)}" } else { $request.key.ToLower() } }
   $held = ''
@@ -137,6 +175,9 @@ function Send-Key($window) {
 try {
   if ($request.op -eq 'probe') { Answer @{ ok = $true } }
   if ($request.op -eq 'windows') { Answer @{ windows = @(Get-Windows) } }
+  if ($request.op -eq 'apps') {
+    Answer @{ apps = @(Get-Windows | ForEach-Object { @{ name = $_.app.name; id = $_.app.id; frontmost = $_.focused } }) }
+  }
   if ($request.op -eq 'launch') {
     if (-not $request.app.executable) { Refuse 'unreachable' }
     if ($request.file) { Start-Process -FilePath $request.app.executable -ArgumentList "`"$($request.file)`"" }
@@ -147,14 +188,11 @@ try {
   $root = $automation::FromHandle($window)
   switch ($request.op) {
     'read' { Answer (Read-Window $root $request.maxElements $request.maxDepth) }
-    'focus' {
-      if ([Orvanta.Native]::IsIconic($window)) { [void][Orvanta.Native]::ShowWindow($window, 9) }
-      if (-not [Orvanta.Native]::SetForegroundWindow($window)) { Refuse 'unreachable' }
-    }
+    'focus' { Show-Window $window $root }
     'click' { Invoke-Click (Find-Element $root) }
     'type' { Set-Text (Find-Element $root) }
     'key' { Send-Key $window }
-    default { Refuse 'unsupported_platform' }
+    default { Refuse 'unreachable' }
   }
   Answer @{ ok = $true }
 } catch {

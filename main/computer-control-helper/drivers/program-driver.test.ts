@@ -33,9 +33,10 @@ const excel = { name: 'Excel', executable: 'excel' }
 const limits = { windowId: null, maxElements: 2, maxDepth: 40 }
 
 it('tells windows and programs apart by what was allowed', async () => {
-  const { tools } = answering(onWindows)
+  const running = ['Excel', 'Notepad', 'Excel'].map((name, at) => ({ name, id: name, frontmost: at === 2 }))
+  const { tools } = answering({ apps: [...running, {}] }, onWindows)
   expect((await windowsDriver.apps(tools)).map(({ name, frontmost }) => [name, frontmost])).toEqual([
-    ['Microsoft Excel', true],
+    ['Excel', true],
     ['Notepad', false],
   ])
   expect(await windowsDriver.windows(tools, excel)).toEqual([
@@ -63,8 +64,8 @@ it('keeps no password, and finds an element again by what was read of it', async
   })
   expect(await windowsDriver.click(tools, excel, read.elements[1]?.locator)).toBe('Pressed "Send" in Excel')
   expect(asked.at(-1)).toEqual({
-    file: 'powershell.exe',
-    request: { op: 'click', window: '66', place: [42, 2], role: 'ControlType.Button', name: 'Send' },
+    file: 'C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe',
+    request: { op: 'click', window: '66', title: 'Trips', place: [42, 2], role: 'ControlType.Button', name: 'Send' },
   })
 })
 
@@ -81,6 +82,7 @@ it('knows secure fields of macOS by their role', async () => {
 
 it.each([
   [{ code: 'stale_ref' }, 'stale_ref'],
+  [{ code: 'secure_field' }, 'secure_field'],
   [{ code: 'anything' }, 'unreachable'],
   [{ code: 1, stdout: '{}' }, 'unreachable'],
   [{ code: 0, stdout: 'Exception' }, 'unreachable'],

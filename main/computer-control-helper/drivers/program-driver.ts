@@ -12,6 +12,7 @@ import {
   type RunningApp,
 } from '../../../shared/computer-control/index.ts'
 import type { ComputerControlDriver, DriverTools } from '../driver.ts'
+import { WINDOWS_SYSTEM } from '../programs.ts'
 import { readKey } from './keys.ts'
 
 interface System {
@@ -28,8 +29,11 @@ const text = z
   .nullish()
   .transform(value => value ?? null)
 
+const appShape = z.object({ name: z.string().min(1), id: text })
+const runningShape = appShape.extend({ frontmost: z.boolean().catch(false) })
+
 const windowShape = z.object({
-  app: z.object({ name: z.string().min(1), id: text }),
+  app: appShape,
   id: z.string().min(1),
   title: text.transform(value => value ?? ''),
   bounds: z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() }).nullable().catch(null),
@@ -50,7 +54,13 @@ const elementShape = z.object({
 })
 
 /** The way back to an element: its place, and what was found there. The script compares before it acts. */
-const locatorShape = z.object({ window: z.string(), place: z.unknown(), role: z.string(), name: text })
+const locatorShape = z.object({
+  window: z.string(),
+  title: z.string(),
+  place: z.unknown(),
+  role: z.string(),
+  name: text,
+})
 
 const each = <S extends z.ZodType>(schema: S, values: unknown): z.output<S>[] =>
   (Array.isArray(values) ? values : []).flatMap(value => {
@@ -58,7 +68,13 @@ const each = <S extends z.ZodType>(schema: S, values: unknown): z.output<S>[] =>
     return read.success ? [read.data] : []
   })
 
-const codes = ['stale_ref', 'unreachable', 'unsupported_platform']
+const UNREACHABLE = 'The app could not be reached.'
+/** Why a script refuses. */
+const refusals = new Map([
+  ['stale_ref', 'The screen has changed. Read it again first.'],
+  ['secure_field', 'That is a password or secure field; Vyn never types into those.'],
+  ['permission_missing:automation', 'Orvanta does not have the Automation permission.'],
+])
 
 const programDriver = ({ platform, program, args, script }: System): ComputerControlDriver => {
   const ask = async ({ exec, resources, signal }: DriverTools, request: object): Promise<Record<string, unknown>> => {
@@ -71,12 +87,10 @@ const programDriver = ({ platform, program, args, script }: System): ComputerCon
     signal.throwIfAborted()
     if (timedOut) throw new DriverError('timeout', 'The app did not answer in time.')
     const answer = parseJson(stdout)
-    if (code !== 0 || !isRecord(answer)) throw new DriverError('unreachable', 'The app could not be reached.')
+    if (code !== 0 || !isRecord(answer)) throw new DriverError('unreachable', UNREACHABLE)
     if (typeof answer.code !== 'string') return answer
-    const known = codes.find(one => one === answer.code) ?? 'unreachable'
-    const message =
-      known === 'stale_ref' ? 'The screen has changed. Read it again first.' : 'The app could not be reached.'
-    throw new DriverError(known, message)
+    const refusal = refusals.get(answer.code)
+    throw refusal ? new DriverError(answer.code, refusal) : new DriverError('unreachable', UNREACHABLE)
   }
 
   const allWindows = async (tools: DriverTools): Promise<SystemWindow[]> =>
@@ -91,12 +105,15 @@ const programDriver = ({ platform, program, args, script }: System): ComputerCon
   }
 
   const act = async (tools: DriverTools, op: string, app: AllowedApp, locator: unknown, more: object = {}) => {
-    const { window, place, role, name } = locatorShape.parse(locator)
+    const found = locatorShape.parse(locator)
     // The window may have been closed, and its number be another program's by now.
-    await windowOf(tools, app, window)
-    await ask(tools, { op, window, place, role, name, ...more })
-    return name
+    await windowOf(tools, app, found.window)
+    await ask(tools, { op, ...found, ...more })
+    return found.name
   }
+
+  const askOf = ({ id, title }: SystemWindow, tools: DriverTools, op: string, more: object = {}) =>
+    ask(tools, { op, window: id, title, ...more })
 
   const shown = ({ app: _, ...window }: SystemWindow): DesktopWindow => window
 
@@ -108,9 +125,9 @@ const programDriver = ({ platform, program, args, script }: System): ComputerCon
 
     async apps(tools) {
       const apps = new Map<string, RunningApp>()
-      for (const { app, focused } of await allWindows(tools)) {
+      for (const app of each(runningShape, (await ask(tools, { op: 'apps' })).apps)) {
         const key = app.id ?? app.name
-        apps.set(key, { ...app, frontmost: focused || apps.get(key)?.frontmost === true })
+        apps.set(key, { ...app, frontmost: app.frontmost || apps.get(key)?.frontmost === true })
       }
       return [...apps.values()]
     },
@@ -121,7 +138,7 @@ const programDriver = ({ platform, program, args, script }: System): ComputerCon
 
     async read(tools, app, { windowId, maxElements, maxDepth }) {
       const window = await windowOf(tools, app, windowId)
-      const answer = await ask(tools, { op: 'read', window: window.id, maxElements, maxDepth })
+      const answer = await askOf(window, tools, 'read', { maxElements, maxDepth })
       const found = each(elementShape, answer.elements)
       const elements = found.slice(0, maxElements).map(({ place, password, ...element }): FoundElement => {
         const secure = password || element.role === 'AXSecureTextField'
@@ -130,7 +147,7 @@ const programDriver = ({ platform, program, args, script }: System): ComputerCon
           ...element,
           value: secure ? null : element.value,
           secure,
-          locator: { window: window.id, place, role, name },
+          locator: { window: window.id, title: window.title, place, role, name },
         }
       })
       return { window: shown(window), elements, truncated: answer.truncated === true || found.length > maxElements }
@@ -143,7 +160,7 @@ const programDriver = ({ platform, program, args, script }: System): ComputerCon
 
     async focus(tools, app, windowId) {
       const window = await windowOf(tools, app, windowId)
-      await ask(tools, { op: 'focus', window: window.id })
+      await askOf(window, tools, 'focus')
       return `Brought ${app.name} to the front`
     },
 
@@ -160,7 +177,7 @@ const programDriver = ({ platform, program, args, script }: System): ComputerCon
     async key(tools, app, key) {
       const press = readKey(key, platform)
       const window = await windowOf(tools, app, null)
-      await ask(tools, { op: 'key', window: window.id, ...press })
+      await askOf(window, tools, 'key', press)
       return `Pressed ${key} in ${app.name}`
     },
 
@@ -172,8 +189,12 @@ const programDriver = ({ platform, program, args, script }: System): ComputerCon
 
 export const windowsDriver = programDriver({
   platform: 'win32',
-  program: 'powershell.exe',
-  args: script => ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script],
+  program: `${WINDOWS_SYSTEM}\\WindowsPowerShell\\v1.0\\powershell.exe`,
+  // With any other input format it reads the request itself, for the script's pipeline.
+  args: script => [
+    ...['-NoProfile', '-NonInteractive', '-InputFormat', 'None'],
+    ...['-ExecutionPolicy', 'Bypass', '-File', script],
+  ],
   script: 'windows.ps1',
 })
 
