@@ -129,9 +129,12 @@ describe('the question to the person', () => {
     expect(control.vynAi.uploadAttachment).not.toHaveBeenCalled()
   })
 
-  it('stands above the screen while the window is not in front, and can be answered there', async () => {
+  it.each([
+    ['the window is not in front', { state: { focused: false } }],
+    ['another page than the chat is shown', { url: 'http://page/#/sales/invoices' }],
+  ])('stands above the screen while %s, and can be answered there', async (_, window) => {
     await allowFirefox()
-    control.window.state.focused = false
+    Object.assign(control.window, window)
     const id = control.request('desktop_read', { app: 'Firefox' })
     const { id: asked } = await question()
     const strip = await vi.waitUntil(() => control.platform.browser.strip)

@@ -449,7 +449,8 @@ export class ComputerControlService {
       log('warn', 'The computer-control banner could not be shown', { message: errorText(failure) })
     }
     if (request) {
-      if (!hooks.isMainWindowFocused()) banner.showConsent(request).catch(ignore)
+      // Where the dialog of the chat page can't be seen, the strip above the screen asks.
+      if (!hooks.isMainWindowFocused() || !hooks.isChatShown()) banner.showConsent(request).catch(ignore)
     } else if (banner.visible() === 'consent') {
       if (active && bannerChat !== null) banner.showBanner(active.app).catch(ignore)
       else banner.hide()

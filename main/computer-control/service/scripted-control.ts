@@ -106,7 +106,7 @@ export const scriptedControl = async () => {
     },
   } as unknown as VynAiAccess
 
-  const window = { state: { focused: true }, destroyed: false }
+  const window = { state: { focused: true }, url: 'http://page/#/vyn-ai/chats/7', destroyed: false }
   const hooks = createHooks(platform, helper, () => window as AppWindow)
   const banner = new BannerWindow({
     strip: options => platform.windows.strip(options),

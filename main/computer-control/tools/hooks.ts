@@ -14,6 +14,7 @@ import type { HelperProcessClient } from '../helper/helper-client.ts'
 /** The longest side of a screenshot, in pixels. */
 const SCREENSHOT_MAX = 1_280
 const LOOKING_MS = 30_000
+const CHAT_PAGE = /#\/vyn-ai(\/chats\/\d+)?$/
 
 export type SettingsPane = 'accessibility' | 'automation' | 'screen_recording'
 
@@ -46,6 +47,8 @@ export interface ComputerControlHooks {
   registerEscape(handler: () => void): Promise<void>
   unregisterEscape(): void
   isMainWindowFocused(): boolean
+  /** Whether the main window shows the assistant's page, the only one that asks the person. */
+  isChatShown(): boolean
   /** Has other programs describe what they show, or ends that. */
   setAccessibility(wanted: boolean): Promise<void>
 }
@@ -130,6 +133,7 @@ export const createHooks = (
     },
     unregisterEscape,
     isMainWindowFocused: () => getWindow()?.state.focused === true,
+    isChatShown: () => CHAT_PAGE.test(getWindow()?.url ?? ''),
     setAccessibility: wanted => accessibility.use(wanted),
   }
 }
