@@ -1,7 +1,8 @@
 import { ChevronRight, PanelLeft, Square } from 'lucide-react'
-import { Button, IconButton, tellCutText } from '../../kit/index.ts'
+import { Button, classes, IconButton, tellCutText } from '../../kit/index.ts'
 import { useAppStore } from '../../shell/index.ts'
 import { PersonaControl } from '../choices/persona-control.tsx'
+import { useIsControlling } from '../control/use-control.tsx'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
 import { useLibraryState } from '../library/use-library.ts'
 import { MemoriesControl } from '../memories/memories-control.tsx'
@@ -30,9 +31,10 @@ const Heading = ({ onOpenProject }: { onOpenProject: (projectId: number) => void
   const project = useLibraryState(({ projects }) => projects.find(({ id }) => id === projectId))
   const business = useBusinessName()
   const permissions = useAppStore(({ session }) => session?.permissions.length ?? 0)
+  const isControlling = useIsControlling()
   const title = isNew ? 'New conversation' : chat?.title || 'Vyn AI conversation'
   return (
-    <div className={styles.heading} onPointerOver={tellCutText}>
+    <div className={classes(styles.heading, isControlling && styles.givesWay)} onPointerOver={tellCutText}>
       <div>
         {project && (
           <nav aria-label="Breadcrumb">
