@@ -59,6 +59,14 @@ it('reads a program that was allowed, and takes nothing on the screen for an ord
   expect(application.system.calls.openUrl).toEqual([])
 })
 
+it('sends a picture of the screen when its owner agrees', async () => {
+  const application = await open()
+  await say(application, 'Take a screenshot')
+  await button(application.page, 'Allow once').click()
+  await shows(application, 'I have the picture')
+  expect(outcomes()).toMatchObject([{ status: 'done' }])
+})
+
 it('opens a page when its owner agrees, and is stopped while it asks', async () => {
   const application = await open()
   const { page, system } = application

@@ -10,7 +10,10 @@ interface Answer {
 
 const isWrite = (method: string): boolean => method !== 'GET' && method !== 'HEAD'
 
-/** A write repeated with its key gets the first answer again, also while the first is still at work. */
+/**
+ * A write repeated with its key gets the first answer again, also while the first is still at work. Each route has keys
+ * of its own: one action's file and its outcome come under the same.
+ */
 export const idempotent = (answers = new Map<string, Answer>()): MiddlewareHandler => {
   return async (context, next) => {
     const { method, path } = context.req
@@ -20,8 +23,8 @@ export const idempotent = (answers = new Map<string, Answer>()): MiddlewareHandl
       throw new PosError(400, 'IDEMPOTENCY_KEY_REQUIRED', 'This request needs an Idempotency-Key.')
 
     const body = await context.req.raw.clone().arrayBuffer()
-    const request = createHash('sha256').update(`${method} ${path}\n`).update(new Uint8Array(body)).digest('hex')
-    const key = `${context.get('account').id} ${given}`
+    const request = createHash('sha256').update(new Uint8Array(body)).digest('hex')
+    const key = `${context.get('account').id} ${method} ${path} ${given}`
     const earlier = answers.get(key)
     if (earlier) {
       if (earlier.request !== request)
