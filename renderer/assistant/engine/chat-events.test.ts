@@ -53,6 +53,20 @@ it('takes nothing more of a chat whose events overflowed until it is realigned',
   expect(activity()).not.toBe('Lost')
 })
 
+it('reads the reply of which only the list of chats knows', async () => {
+  const { assistant, conversation, bodies } = await open()
+  assistant.write(1, 'vyn', { body: 'Done' })
+  assistant.happen(1, 'completed')
+  await conversation.refreshChats()
+  await quiet()
+  expect(bodies().at(-1)).toBe('Done')
+  // It knows nothing more: then nothing is read for it.
+  const reads = assistant.count('messages')
+  await conversation.refreshChats()
+  await quiet()
+  expect(assistant.count('messages')).toBe(reads)
+})
+
 it('tells once that a chat can’t be brought up to date, not with each further event', async () => {
   const { assistant, conversation } = await open()
   const gone = () => new Error('Gone')

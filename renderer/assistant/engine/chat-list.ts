@@ -27,6 +27,7 @@ export class ChatList {
     private readonly events: ChatEvents,
     private readonly service: Pick<AssistantService, 'chats'>,
     private readonly clock: Pick<Clock, 'now'>,
+    private readonly onRead: () => void,
   ) {}
 
   /** Never fails: the rail shows what went wrong. */
@@ -51,7 +52,9 @@ export class ChatList {
     } catch (failure) {
       historyError = messageOf(failure, 'Chat history is unavailable right now.')
     }
-    if (this.store.isShown) this.store.set({ historyError, historyLoading: false })
+    if (!this.store.isShown) return
+    this.store.set({ historyError, historyLoading: false })
+    this.onRead()
   }
 
   keep(change: ChangeChats): Stop {
@@ -99,7 +102,8 @@ export class ChatList {
       (list, change) => change(list),
       [...unlisted, ...chats],
     )
-    this.store.set({ activityByChat: activities, chats: listedNow })
+    // Without a turn the page's clock stands still, and the list is grouped by days.
+    this.store.set({ activityByChat: activities, chats: listedNow, now: this.clock.now() })
   }
 
   private takeActivity(row: VynAiChatSummary, activities: Map<number, ChatActivity>): void {

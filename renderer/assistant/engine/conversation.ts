@@ -64,7 +64,7 @@ export const createConversation = ({
   const preview = new LiveReply(store, id => tracked.get(id)?.version ?? 0, clock)
   const jobs = new Jobs(store, service, page, clock)
   const events = new ChatEvents(store, tracked, records, preview, jobs, service, clock)
-  const list = new ChatList(store, tracked, records, preview, events, service, clock)
+  const list = new ChatList(store, tracked, records, preview, events, service, clock, () => followList())
   const transcript = new Transcript(store, tracked, records, preview, events, list, service, clock)
   const settings = new SettingsReading(store, service)
   const drafts = new Drafts(heldDrafts)
@@ -94,9 +94,20 @@ export const createConversation = ({
     settings,
     page,
     transcripts,
+    clock,
   )
   const actions = new NoticeActions(store, list, drafts, control, sender, opening, openPath, writeClipboard, clock)
   const turns = new TurnReader()
+
+  /** The list may tell of a turn whose events were lost: its reply is read as well. */
+  const followList = (): void => {
+    const { chatId, chats, chatLoading } = store.get()
+    const chat = chatId === null || chatLoading ? undefined : tracked.get(chatId)
+    const version = chats.find(({ id }) => id === chatId)?.event_version ?? 0
+    if (!chat || version <= Math.max(chat.wanted, chat.pulled)) return
+    transcript.want(chat.id, version)
+    transcript.showFailure(transcript.reconcile(chat.id, { isListFresh: true }), chat.id, NOT_RECONCILED)
+  }
 
   const receive = (event: VynAiRealtimeEvent): void => {
     const chat = tracked.get(event.chat_id)

@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../kit/index.ts'
 import type { ChatList } from './chat-list.ts'
+import type { Clock } from './clock.ts'
 import type { ConversationState } from './conversation-state.ts'
 import type { ConversationStore } from './conversation-store.ts'
 import { type Drafts, sendKeyOf } from './drafts.ts'
@@ -33,6 +34,7 @@ export class Opening {
     private readonly settings: SettingsReading,
     private readonly page: ConversationPage,
     private readonly transcripts: ReadTranscripts,
+    private readonly clock: Pick<Clock, 'now'>,
   ) {}
 
   setRoute(chatId: number | undefined): void {
@@ -61,9 +63,9 @@ export class Opening {
   private switchTo(chatId: number | null, patch: Partial<ConversationState>): void {
     this.leave()
     this.store.view = {}
-    const { viewVersion } = this.store.get()
+    const viewVersion = this.store.get().viewVersion + 1
     this.transcript.begin(patch.messages ?? [])
-    this.store.set({ messages: [], showSuperseded: false, ...patch, chatId, viewVersion: viewVersion + 1 })
+    this.store.set({ messages: [], showSuperseded: false, now: this.clock.now(), ...patch, chatId, viewVersion })
     this.page.onChatSelected(chatId)
   }
 
