@@ -20,9 +20,13 @@ export const TurnGuidance = () => {
   return (
     <div className={styles.guidance} data-severity={severity}>
       <p role="status">{hint || meta || TURN_TEXTS.idle.meta}</p>
-      {shown.map(action => (
-        <GuidanceAction key={action} action={action} />
-      ))}
+      {shown.length > 0 && (
+        <span className={styles.actions}>
+          {shown.map(action => (
+            <GuidanceAction key={action} action={action} />
+          ))}
+        </span>
+      )}
     </div>
   )
 }

@@ -43,6 +43,17 @@ describe('blocks', () => {
     expect(third?.className).not.toBe('')
     expect(container.querySelectorAll('td')[1]?.textContent).toBe('USD 9,840.00')
   })
+
+  it('leaves a column of figures where it is while the next one is being written', () => {
+    const look = (text: string, streaming: boolean) => {
+      const { container } = render(<RichText text={`|a|b|\n|-|-|\n|x|USD 9.00|\n|y|${text}`} streaming={streaming} />)
+      return [container.querySelectorAll('th')[1]?.className !== '', container.querySelectorAll('td')[3]?.textContent]
+    }
+    expect([look('US', true), look('none|', false)]).toEqual([
+      [true, 'US'],
+      [false, 'none'],
+    ])
+  })
 })
 
 describe('within a line', () => {

@@ -37,12 +37,19 @@ const drawNode = (node: Inline) => {
 /** The figure, in the emphasis of a total or without. */
 const FIGURE = /^(\*\*)?((?:[A-Z]{3} )?[-−+]?\d[\d,]*(?:\.\d+)?%?)\1$/
 
-/** The columns that hold nothing but figures. They stand at the right. */
-const figureColumns = (rows: readonly string[][]): ReadonlySet<number> => {
+/**
+ * The columns that hold nothing but figures. They stand at the right. While `streaming` the last cell may be half of one,
+ * and its column doesn't move for it.
+ */
+const figureColumns = (rows: readonly string[][], streaming: boolean): ReadonlySet<number> => {
   const figures = new Set<number>()
   const words = new Set<number>()
   for (const row of rows) {
-    for (const [column, cell] of row.entries()) if (cell !== '') (FIGURE.test(cell) ? figures : words).add(column)
+    for (const [column, cell] of row.entries()) {
+      const isBegun = streaming && row === rows.at(-1) && column === row.length - 1
+      if (FIGURE.test(cell)) figures.add(column)
+      else if (cell !== '' && !isBegun) words.add(column)
+    }
   }
   for (const column of words) figures.delete(column)
   return figures
@@ -55,7 +62,7 @@ const Figure = ({ cell }: { cell: string }) => {
 
 const Table = ({ text, streaming }: { text: string; streaming: boolean }) => {
   const [head = [], ...body] = text.split('\n').map(cells)
-  const figures = figureColumns(body)
+  const figures = figureColumns(body, streaming)
   const look = (column: number) => (figures.has(column) ? styles.figure : undefined)
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
@@ -75,7 +82,7 @@ const Table = ({ text, streaming }: { text: string; streaming: boolean }) => {
             <tr key={place}>
               {row.map((cell, column) => (
                 <td key={column} className={look(column)}>
-                  {figures.has(column) ? <Figure cell={cell} /> : draw(inline(cell, streaming))}
+                  {figures.has(column) && FIGURE.test(cell) ? <Figure cell={cell} /> : draw(inline(cell, streaming))}
                 </td>
               ))}
             </tr>

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import type { VynAiMessage, VynAiMessageFailure } from '../../../shared/assistant/index.ts'
 import { Button } from '../../kit/index.ts'
 import { Link } from '../../shell/index.ts'
@@ -10,6 +11,11 @@ const { details: terms, categories } = TURN_TEXTS.blockedReply
 export const FailureDetails = ({ message, failure }: { message: VynAiMessage; failure: VynAiMessageFailure }) => {
   const { copyAdminRequest } = useConversation()
   const isCopied = useConversationState(state => state.copiedMessage === message.id)
+  const section = useRef<HTMLElement>(null)
+  // They may have been asked for from below the transcript, wherever it stands.
+  useEffect(() => {
+    section.current?.scrollIntoView({ block: 'nearest' })
+  }, [])
   const { step_label, category, native_message, documents, confirmed_state, attempt, next_action } = failure
   const facts = [
     [terms.step, step_label],
@@ -20,7 +26,7 @@ export const FailureDetails = ({ message, failure }: { message: VynAiMessage; fa
     [terms.attempt, attempt],
   ] as const
   return (
-    <section aria-label="What blocked this" className={styles.details}>
+    <section ref={section} aria-label="What blocked this" className={styles.details}>
       <dl>
         {facts.map(
           ([term, fact]) =>
