@@ -366,7 +366,10 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
       await choose('one')
       await choose('two')
       expect(window.state.focused).toBe(true)
+      // What stands there already is only put in its place again, and must not come back by that.
+      const again = show('two')
       strip.hide()
+      await again
       const before = chosen.length
       await surface.clickStrip()
       await choose('three')

@@ -48,7 +48,14 @@ export class TopStrip implements Strip {
     const wish = ++this.wish
     this.isHidden = false
     const content = `${height} ${html}`
-    if (content === this.shown) return
+    if (content === this.shown && this.opening) {
+      // The pointer may be on another display by now, and another window above it.
+      const { density, display, window } = await this.opening
+      const pixels = Math.round(height * (await density))
+      if (wish === this.wish) await display.showOnTop(window, pixels)
+      if (this.isHidden) display.hide(window)
+      return
+    }
     this.shown = ''
     this.opening ??= this.open().catch(failure => {
       this.opening = null
