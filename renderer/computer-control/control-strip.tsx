@@ -32,6 +32,7 @@ export const VynAiComputerControlStrip = ({
         icon={Square}
         className={styles.stop}
         aria-label="Stop Vyn controlling this computer"
+        title="Stop Vyn controlling this computer"
         disabled={stopping}
         onClick={onStop}
       >
