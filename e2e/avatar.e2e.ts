@@ -90,10 +90,12 @@ it('is missed by nobody when the relay fails', async () => {
 })
 
 it('leaves no connection behind', async () => {
-  await button('End live voice').click()
+  // The composer's button of the same name lies below.
+  const end = () => application.page.locator('[role=dialog] button[aria-label="End live voice"]').click()
+  await end()
   await button('Start live voice').click()
   await until('a picture', async () => (await application.page.$('video')) !== null)
   expect(relay.used()).toBeGreaterThan(0)
-  await button('End live voice').click()
+  await end()
   await isFree()
 })
