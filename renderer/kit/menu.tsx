@@ -1,7 +1,7 @@
 import { Menu as Base } from '@base-ui/react/menu'
 import { Popover as BasePopover } from '@base-ui/react/popover'
 import { ArrowUpRight, Check, ChevronRight, type LucideIcon } from 'lucide-react'
-import type { ReactElement, ReactNode } from 'react'
+import { type ReactElement, type ReactNode, useEffect, useRef } from 'react'
 import { classes } from './classes.ts'
 import styles from './menu.module.css'
 
@@ -84,12 +84,25 @@ export const RowsMenu = ({
     <Base.Portal>
       <Base.Positioner {...placed({})} anchor={anchor}>
         <Base.Popup className={styles.menu} style={{ width }} aria-label={label} finalFocus={() => anchor}>
+          <FirstItemFocused />
           {children}
         </Base.Popup>
       </Base.Positioner>
     </Base.Portal>
   </Base.Root>
 )
+
+/** A menu that knows its button does this by itself. */
+const FirstItemFocused = () => {
+  const place = useRef<HTMLSpanElement>(null)
+  useEffect(() => {
+    const frame = requestAnimationFrame(() =>
+      place.current?.parentElement?.querySelector<HTMLElement>('[role=menuitem]:not([aria-disabled=true])')?.focus(),
+    )
+    return () => cancelAnimationFrame(frame)
+  }, [])
+  return <span ref={place} hidden />
+}
 
 interface MenuItemProps {
   icon?: LucideIcon

@@ -1,4 +1,4 @@
-import { act, cleanup, createEvent, fireEvent, render, screen, within } from '@testing-library/react'
+import { act, cleanup, createEvent, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { VynAiChatSummary, VynAiProject } from '../../../shared/assistant/index.ts'
@@ -136,6 +136,7 @@ it('offers what can be done with a live and with an archived chat', async () => 
       .getAllByRole('menuitem')
       .map(item => item.textContent)
   const live = await menuOf('Who owes us')
+  await waitFor(() => expect(document.activeElement?.textContent).toBe('Rename'))
   expect(names(live)).toEqual(['Rename', 'Move to project', 'Archive', 'Delete'])
   await user.click(within(live).getByRole('menuitem', { name: 'Delete' }))
   expect(onDeleteChat.mock.calls[0]?.[0].id).toBe(1)
