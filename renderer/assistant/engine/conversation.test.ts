@@ -64,6 +64,20 @@ it('reads a long transcript page by page and refuses an endless one', async () =
   })
 })
 
+it('reads a chat again that could not be read, and keeps what was written meanwhile', async () => {
+  const { assistant, conversation, bodies } = await openPage(withChats(1))
+  assistant.instead.set('messages', [() => new Error('Away')])
+  await conversation.openChat(1)
+  expect([bodies(), conversation.get().error]).toEqual([[], 'Away'])
+  conversation.change({ draft: 'Hello' })
+  await conversation.openChat(1)
+  expect(conversation.get()).toMatchObject({ draft: 'Hello', error: '', chatLoading: false })
+  expect(bodies()).not.toEqual([])
+  const reads = assistant.count('messages')
+  await conversation.openChat(1)
+  expect(assistant.count('messages')).toBe(reads)
+})
+
 it('lets the newest opening win', async () => {
   const { assistant, conversation, bodies } = await openPage(withChats(1, 2))
   const answers = [held(), held()]

@@ -21,6 +21,8 @@ export class Opening {
   /** The chat that the route names, and the one among them that the user has left for a new chat. */
   private route: number | undefined
   private ignoredRoute: number | undefined
+  /** The open chat's transcript could not be read. */
+  private hasFailed = false
 
   constructor(
     private readonly store: ConversationStore,
@@ -63,6 +65,7 @@ export class Opening {
   private switchTo(chatId: number | null, patch: Partial<ConversationState>): void {
     this.leave()
     this.store.view = {}
+    this.hasFailed = false
     const viewVersion = this.store.get().viewVersion + 1
     this.transcript.begin(patch.messages ?? [])
     this.store.set({ messages: [], showSuperseded: false, now: this.clock.now(), ...patch, chatId, viewVersion })
@@ -83,6 +86,10 @@ export class Opening {
     if (!this.store.isShown) return
     if (id === chatId && !chatLoading) {
       this.store.set({ projectPageId: null })
+      if (!this.hasFailed) return
+      // What has been written meanwhile stays in the composer.
+      this.store.set({ chatLoading: true, error: '' })
+      await this.load(id)
       return
     }
     this.page.stopLiveVoice()
@@ -138,6 +145,7 @@ export class Opening {
     }
     if (!isOwner()) return
     this.store.set({ chatLoading: false })
+    this.hasFailed = !isRead
     if (isRead) await this.catchUp(id, isOwner)
   }
 
