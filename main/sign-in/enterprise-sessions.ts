@@ -90,7 +90,8 @@ export class EnterpriseSessions {
     }
     try {
       const session = await keeper.exchanging(register)
-      return await this.attachEnterpriseVynProofBestEffort(session, keeper.hold())
+      // A proof that was given while the application ends must be in the file, or nobody could ever revoke it.
+      return await keeper.finishing(this.attachEnterpriseVynProofBestEffort(session, keeper.hold()))
     } catch (failure) {
       throw erpNextLoginError(failure)
     }

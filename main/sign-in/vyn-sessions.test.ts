@@ -197,6 +197,18 @@ it.each(['vyn', 'erpnext'])('quitting during a sign-in to %s revokes what it giv
   expect(bench.servers.to(revocation)).toHaveLength(1)
 })
 
+it("quitting while a workspace's sign-in still fetches the assistant's proof keeps both", async () => {
+  const bench = await createAuthBench()
+  const answer = gated(data({ tokens: tokens(1) }))
+  const signIn = bench.signInToSite(answer.reply)
+  await expect.poll(() => bench.servers.to('/auth/enterprise/exchange')).toHaveLength(1)
+  const closing = bench.auth.close()
+  answer.open()
+  await closing
+  expect((await bench.stored())?.vyn?.access_token).toBe('access-1')
+  await signIn
+})
+
 describe('restoring', () => {
   const all = data(vynAccount)
   it.each([

@@ -81,7 +81,7 @@ export const ExecutionsTab = ({
         <Spinner /> Reconciling execution history…
       </p>
     ) : (
-      <StateView title="No executions yet">
+      <StateView heading="h3" title="No executions yet">
         Executions will appear after the automation is deployed and receives an invoice event.
       </StateView>
     )}

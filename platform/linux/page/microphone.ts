@@ -5,6 +5,7 @@ const LOOKING = 500
 
 const tracksOf = method(MediaStream, 'getAudioTracks')
 const stateOf = getter(MediaStreamTrack, 'readyState')
+const { setInterval, clearInterval } = globalThis
 
 /** The page may listen from when it asks until all that it hears by has ended. */
 export const guardMicrophone = (microphone: Microphone): void => {
@@ -13,7 +14,7 @@ export const guardMicrophone = (microphone: Microphone): void => {
   const closeAfter = (tracks: MediaStreamTrack[]) => {
     // A track that the page stops doesn't say so.
     const timer = setInterval(() => {
-      if (tracks.some(track => stateOf(track) === 'live')) return
+      for (let at = 0; at < tracks.length; at++) if (stateOf(tracks[at] as MediaStreamTrack) === 'live') return
       clearInterval(timer)
       microphone.close()
     }, LOOKING)

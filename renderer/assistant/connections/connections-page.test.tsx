@@ -58,10 +58,10 @@ describe('the page', () => {
     deleteConnection: vi.fn<(input: object) => Promise<object>>(),
   }
   const accountsWithStatus = vi.fn<() => Promise<object>>()
-  const open = (session = vynSession()) => {
+  const open = (session = vynSession(), client = new QueryClient()) => {
     act(() => useAppStore.setState({ session }))
     render(
-      <QueryClientProvider client={new QueryClient()}>
+      <QueryClientProvider client={client}>
         <VynAiConnectionsPage />
       </QueryClientProvider>,
     )
@@ -124,5 +124,17 @@ describe('the page', () => {
     expect(screen.getByText(/^Your ERPNext site did not answer/)).toBeTruthy()
     const settings = screen.getByRole<HTMLAnchorElement>('link', { name: 'Open ERPNext mail settings' })
     expect(settings.href).toBe('https://north.enterprise.vyn.test/app/user/ada%40north.test')
+  })
+
+  it('keeps the mailboxes of a workspace that could not be read anew', async () => {
+    const mailbox = { source: 'erpnext', key: 'a', label: 'Accounts', address: 'a@north.test', status: 'configured', capabilities: [] }
+    accountsWithStatus.mockResolvedValue({ accounts: [mailbox], native: null })
+    const client = new QueryClient()
+    await open(erpnextSession(), client)
+    await screen.findByText('Accounts')
+    accountsWithStatus.mockRejectedValue(new Error('The site is away'))
+    await act(() => client.invalidateQueries())
+    await screen.findByText('Vyn could not load your ERPNext mailboxes. Try again.')
+    expect(screen.getByText('Accounts')).toBeTruthy()
   })
 })

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { ExternalLink } from 'lucide-react'
 import type { RendererSession } from '../../../shared/session.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { Badge, buttonLook, Notice, RetryButton } from '../../kit/index.ts'
+import { Badge, buttonLook, Notice, ReadNotice, RetryButton, useReading } from '../../kit/index.ts'
 import { nativeMailReason, vynAiAccountScope } from '../../shell/index.ts'
 import { VynAiConnectionGlyph } from './connection-glyph.tsx'
 import { Loading, Panel } from './connection-parts.tsx'
@@ -21,16 +21,23 @@ const useErpNextMailboxes = (session: RendererSession) =>
 
 /** The mailboxes of the workspace itself, from which the assistant replies. */
 export const ErpNextMailboxes = ({ session }: { session: RendererSession }) => {
-  const { data, isFetching, isError, refetch } = useErpNextMailboxes(session)
+  const query = useErpNextMailboxes(session)
+  const { data } = query
+  const { loading, error, retry, problem } = useReading(query)
   const mailboxes = data?.accounts.filter(({ source }) => source === 'erpnext') ?? []
   const settings = `${session.siteUrl.replace(/\/$/, '')}/app/user/${encodeURIComponent(session.user.id)}`
   return (
     <Panel title="Your ERPNext mailboxes" note={data && counted(mailboxes.length, 'mailbox', 'mailboxes')}>
-      {isFetching ? (
-        <Loading>Loading your ERPNext mailboxes…</Loading>
-      ) : isError ? (
+      {problem && (
         <div className={styles.line}>
-          <Notice tone="danger" action={<RetryButton busy={false} retry={() => void refetch()} />}>
+          <ReadNotice problem={{ ...problem, message: texts.mailboxLoadError }} />
+        </div>
+      )}
+      {loading ? (
+        <Loading>Loading your ERPNext mailboxes…</Loading>
+      ) : error ? (
+        <div className={styles.line}>
+          <Notice tone="danger" action={<RetryButton retry={retry} />}>
             {texts.mailboxLoadError}
           </Notice>
         </div>

@@ -88,11 +88,11 @@ const Header = ({ project, board }: { project: WorkspaceProject; board: TaskBoar
 
 const NoTasks = ({ isReadable }: { isReadable: boolean }) =>
   isReadable ? (
-    <StateView icon={ListChecks} title="No readable tasks">
+    <StateView icon={ListChecks} heading="h3" title="No readable tasks">
       No tasks are currently available to your account for this project.
     </StateView>
   ) : (
-    <StateView icon={LockKeyhole} title="Task access unavailable">
+    <StateView icon={LockKeyhole} heading="h3" title="Task access unavailable">
       Your account can read this project but does not have permission to read its tasks.
     </StateView>
   )
