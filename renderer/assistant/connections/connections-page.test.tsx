@@ -127,7 +127,14 @@ describe('the page', () => {
   })
 
   it('keeps the mailboxes of a workspace that could not be read anew', async () => {
-    const mailbox = { source: 'erpnext', key: 'a', label: 'Accounts', address: 'a@north.test', status: 'configured', capabilities: [] }
+    const mailbox = {
+      source: 'erpnext',
+      key: 'a',
+      label: 'Accounts',
+      address: 'a@north.test',
+      status: 'configured',
+      capabilities: [],
+    }
     accountsWithStatus.mockResolvedValue({ accounts: [mailbox], native: null })
     const client = new QueryClient()
     await open(erpnextSession(), client)
