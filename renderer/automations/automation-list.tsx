@@ -1,8 +1,9 @@
 import { ArrowLeft, ChevronRight, MessageSquare, RefreshCw } from 'lucide-react'
-import { Button, buttonLook, classes, IconButton, Notice, Spinner, Tooltip } from '../kit/index.ts'
+import { Button, buttonLook, classes, IconButton, Notice, Tooltip } from '../kit/index.ts'
 import { Link } from '../shell/index.ts'
-import styles from './automations.module.css'
+import styles from './automation-list.module.css'
 import { customizationDateLabel, entryTone, sentence } from './labels.ts'
+import { Loading } from './parts.tsx'
 import type { AutomationReview, ReviewState } from './review.ts'
 
 export const AutomationList = ({ review, state }: { review: AutomationReview; state: ReviewState }) => {
@@ -36,9 +37,7 @@ export const AutomationList = ({ review, state }: { review: AutomationReview; st
       </div>
       <h3>Your latest customizations</h3>
       {loadingList ? (
-        <p role="status" className={styles.loading}>
-          <Spinner /> Loading automations…
-        </p>
+        <Loading>Loading automations…</Loading>
       ) : customizations.length === 0 ? (
         <p className={styles.none}>
           No customization drafts yet.

@@ -2,7 +2,7 @@ import { Sparkles, TriangleAlert, Workflow } from 'lucide-react'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import type { VynAiCustomization } from '../../shared/assistant/index.ts'
 import { desktopBridge, noVynAi } from '../desktop-bridge.ts'
-import { Badge, Button, type ButtonProps, buttonLook, classes, Notice, Spinner, StateView, Tabs } from '../kit/index.ts'
+import { Badge, Button, type ButtonProps, buttonLook, classes, Notice, StateView, Tabs } from '../kit/index.ts'
 import { Link, useAppStore } from '../shell/index.ts'
 import { AutomationList } from './automation-list.tsx'
 import styles from './automations.module.css'
@@ -10,6 +10,7 @@ import { DecisionDialog } from './decision-dialog.tsx'
 import { approvalExpired, type DecisionKind } from './decisions.ts'
 import { ExecutionsTab } from './executions-tab.tsx'
 import { customizationDateLabel, customizationTone, sentence } from './labels.ts'
+import { Loading } from './parts.tsx'
 import { AutomationReview, type AutomationService, type ReviewState } from './review.ts'
 import { ReviewTab } from './review-tab.tsx'
 
@@ -141,9 +142,7 @@ const Nothing = ({ selectedId, loadingDetail, detailError }: ReviewState) => {
       </StateView>
     )
   return loadingDetail ? (
-    <p role="status" className={styles.loading}>
-      <Spinner /> Loading the authoritative preview…
-    </p>
+    <Loading>Loading the authoritative preview…</Loading>
   ) : (
     <p role="alert" className={styles.loading}>
       {detailError || 'This customization is unavailable.'}

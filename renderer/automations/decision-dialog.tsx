@@ -1,7 +1,7 @@
 import { Send, ShieldCheck, TriangleAlert, Undo2 } from 'lucide-react'
 import { useRef } from 'react'
 import { Button, classes, Dialog, Notice, Spinner, TextArea, TextField } from '../kit/index.ts'
-import styles from './automations.module.css'
+import styles from './decision-dialog.module.css'
 import { confirmationWords, type DecisionKind } from './decisions.ts'
 import { sentence } from './labels.ts'
 import { type Fact, Facts } from './parts.tsx'

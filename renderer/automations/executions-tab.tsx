@@ -1,9 +1,9 @@
 import { RefreshCw, TriangleAlert } from 'lucide-react'
 import type { VynAiAutomationExecution } from '../../shared/assistant/index.ts'
-import { Badge, Button, Notice, Spinner, StateView } from '../kit/index.ts'
+import { Badge, Button, Notice, StateView } from '../kit/index.ts'
 import styles from './automations.module.css'
 import { executionTime, executionTone, sentence } from './labels.ts'
-import { Checksum, Facts } from './parts.tsx'
+import { Checksum, Facts, Loading } from './parts.tsx'
 import type { ReviewState } from './review.ts'
 
 const Execution = ({ execution }: { execution: VynAiAutomationExecution }) => {
@@ -77,9 +77,7 @@ export const ExecutionsTab = ({
         ))}
       </ul>
     ) : loading ? (
-      <p role="status" className={styles.loading}>
-        <Spinner /> Reconciling execution history…
-      </p>
+      <Loading>Reconciling execution history…</Loading>
     ) : (
       <StateView heading="h3" title="No executions yet">
         Executions will appear after the automation is deployed and receives an invoice event.

@@ -1,7 +1,7 @@
 // The pieces that the page of automations repeats.
 
 import type { ReactNode } from 'react'
-import { classes } from '../kit/index.ts'
+import { classes, Spinner } from '../kit/index.ts'
 import styles from './automations.module.css'
 import { shortChecksum } from './labels.ts'
 
@@ -17,6 +17,12 @@ export const Facts = ({ facts, look }: { facts: readonly Fact[]; look?: 'lines' 
       </div>
     ))}
   </dl>
+)
+
+export const Loading = ({ children }: { children: string }) => (
+  <p role="status" className={styles.loading}>
+    <Spinner /> {children}
+  </p>
 )
 
 export const Checksum = ({ value }: { value: string }) => <code title={value}>{shortChecksum(value)}</code>

@@ -4,7 +4,7 @@ import type { Contact, ContactKind } from '../../business/records.ts'
 import { type ContactInput, deleteContact, saveContact, setArchived } from '../../business/writes.ts'
 import { may, siteInvalid, siteNotFound } from '../../contract.ts'
 import { type Args, type Call, contactNamed, kindOf, method, needContact } from './common.ts'
-import { contactSheet } from './records.ts'
+import { contactSheet } from './record-sheets.ts'
 
 const ADDRESS = {
   addressLine1: 'line1',

@@ -5,7 +5,8 @@ import type { Expense } from '../../business/records.ts'
 import { deleteExpense, type ExpenseInput, saveExpense } from '../../business/writes.ts'
 import { siteInvalid, siteNotFound } from '../../contract.ts'
 import { type Call, companyNamed, method, need } from './common.ts'
-import { expenseNamed, expenseSheet, projectNamed } from './records.ts'
+import { expenseSheet } from './record-sheets.ts'
+import { expenseNamed, projectNamed } from './visible-records.ts'
 
 const TYPES = expenseTypes.map(([name]) => name)
 

@@ -6,7 +6,7 @@ import { invoicePdf } from '../../business/invoice-pdf.ts'
 import type { Purchase, Sale } from '../../business/records.ts'
 import { siteForbidden, siteInvalid, siteNotFound } from '../../contract.ts'
 import { type Call, method, need } from './common.ts'
-import { purchaseNamed, saleNamed } from './records.ts'
+import { purchaseNamed, saleNamed } from './visible-records.ts'
 
 const FORMATS = [
   { key: 'vyn_pdf', label: 'Orvanta invoice', renderer: 'vyn_tex', statement_available: true },

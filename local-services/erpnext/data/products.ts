@@ -12,7 +12,8 @@ import {
 } from '../../business/writes.ts'
 import { siteInvalid } from '../../contract.ts'
 import { type Args, type Call, companyNamed, itemNamed, method, need, warehouseNamed } from './common.ts'
-import { imageOf, productSheet } from './records.ts'
+import { productSheet } from './record-sheets.ts'
+import { imageOf } from './visible-records.ts'
 
 const CHANGEABLE = [
   'itemName',

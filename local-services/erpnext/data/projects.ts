@@ -3,7 +3,8 @@ import type { Task } from '../../business/records.ts'
 import { setTaskStatus } from '../../business/writes.ts'
 import { siteNotFound } from '../../contract.ts'
 import { type Call, method, need } from './common.ts'
-import { projectNamed, projectSummary } from './records.ts'
+import { projectSummary } from './record-lists.ts'
+import { projectNamed } from './visible-records.ts'
 
 const PROGRESS: Record<string, number> = { Open: 0, Working: 40, 'Pending Review': 90, Completed: 100 }
 

@@ -7,7 +7,8 @@ import type { Contact, Product, Sale, Variant } from '../../business/records.ts'
 import { deleteSale, Refusal, type SaleInput, saveSale } from '../../business/writes.ts'
 import { siteInvalid, siteNotFound } from '../../contract.ts'
 import { type Args, type Call, companyNamed, customerNamed, itemNamed, method, need, warehouseNamed } from './common.ts'
-import { saleNamed, saleSheet } from './records.ts'
+import { saleSheet } from './record-sheets.ts'
+import { saleNamed } from './visible-records.ts'
 
 const LIMIT = 50
 
