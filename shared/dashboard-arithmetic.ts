@@ -113,3 +113,16 @@ export const dashboardPulseAxesMatch = (...lists: (Labelled | null | undefined)[
     list => list.length === first?.length && list.every(({ label }, place) => label === first[place]?.label),
   )
 }
+
+/** Whether what a kind of document tells of its payments adds up. */
+export const isSettled = ({
+  total,
+  paid,
+  unpaid,
+  outstanding,
+}: {
+  total: { value: number }
+  paid: number
+  unpaid: number
+  outstanding: number
+}): boolean => validPaymentSummary({ total: total.value, paid, unpaid }) && amountsEqual(unpaid, outstanding)

@@ -2,10 +2,10 @@
 
 import { positiveId, z } from './checks.ts'
 import {
-  amountsEqual,
   dashboardPulseAxesMatch,
   dashboardPulseGranularity,
   expenseDistributionSlices,
+  isSettled,
   validPaymentSummary,
 } from './dashboard-arithmetic.ts'
 import { datePresets } from './date-presets.ts'
@@ -71,8 +71,6 @@ const settlement = {
   notYetDue: number,
   outstanding: number,
 }
-const isSettled = ({ total, paid, unpaid, outstanding }: z.infer<z.ZodObject<typeof settlement>>) =>
-  validPaymentSummary({ total: total.value, paid, unpaid }) && amountsEqual(unpaid, outstanding)
 
 const invoices = z.object({ ...settlement, dueToday: number.optional() }).refine(isSettled)
 

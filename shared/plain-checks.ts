@@ -19,6 +19,9 @@ export const exactObject = (value: unknown, keys: readonly string[], sentence: s
   return value
 }
 
+/** The text without white space at its ends; an empty one for any other value. */
+export const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+
 /** Code points 0 to 31 and 127. */
 export const hasControlCharacters = (text: string): boolean => /[\u0000-\u001f\u007f]/.test(text)
 
@@ -61,6 +64,8 @@ export const firstTextIn = (value: unknown, depth = 50): string => {
   }
   return ''
 }
+
+export const unlessEmpty = <T>(list: T[] = []): T[] | undefined => (list.length > 0 ? list : undefined)
 
 export const allDifferent = (values: readonly unknown[]): boolean => new Set(values).size === values.length
 

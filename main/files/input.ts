@@ -1,7 +1,7 @@
 // Reads what the screens send about files. The session decides which names there can be.
 
 import { UNSUPPORTED_REQUEST } from '../../shared/api-request.ts'
-import { allDifferent, boundedPositiveInteger, exactObject, isNonBlankText } from '../../shared/checks.ts'
+import { allDifferent, boundedPositiveInteger, exactObject, isNonBlankText, trimmed } from '../../shared/checks.ts'
 import { FILES_MAX_BATCH_NAMES } from '../../shared/desktop-files.ts'
 import {
   assertFolderPath,
@@ -41,7 +41,7 @@ export const recordNames = (session: DesktopSession, value: unknown): string[] =
 
 /** A name that the user typed. */
 export const typedName = (value: unknown, what: 'file' | 'folder'): string => {
-  const name = typeof value === 'string' ? value.trim() : ''
+  const name = trimmed(value)
   if (!isFileName(name)) throw new Error(`Give the ${what} a name without slashes (up to 255 characters).`)
   return name
 }

@@ -1,16 +1,11 @@
 // What the user has written and the service has refused or never got. It outlives the page on which it was written, but
 // reaches nobody else.
 
-import { useAppStore, vynAiAccountScope } from '../shell/index.ts'
+import { currentVynAiAccount } from '../shell/index.ts'
 
 let owner: string | null = null
 const texts = new Map<string, unknown>()
 const listeners = new Set<(kind: string, id: number | null) => void>()
-
-const currentAccount = () => {
-  const { session } = useAppStore.getState()
-  return session && vynAiAccountScope(session)
-}
 
 interface UnsavedTexts<T> {
   keep: (id: number | null, text: T) => void
@@ -23,7 +18,7 @@ interface UnsavedTexts<T> {
 
 /** Of the account that is signed in now, also when its session ends before the text comes back. */
 export const unsavedTexts = <T>(kind: string): UnsavedTexts<T> => {
-  const account = currentAccount()
+  const account = currentVynAiAccount()
   const key = (id: number | null) => `${kind} ${id}`
   const begin = () => {
     if (owner !== account) texts.clear()
@@ -36,7 +31,7 @@ export const unsavedTexts = <T>(kind: string): UnsavedTexts<T> => {
   return {
     of,
     keep: (id, text) => {
-      if (![null, account].includes(currentAccount())) return
+      if (![null, account].includes(currentVynAiAccount())) return
       begin()
       texts.set(key(id), text)
       for (const listener of [...listeners]) listener(kind, id)

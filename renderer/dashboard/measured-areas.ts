@@ -1,7 +1,7 @@
 // What a snapshot knows. A figure can be measured, impossible in this view, or simply not there, and 0 is none of these.
 
 import type { DashboardSnapshot, DashboardStatus } from '../../shared/dashboard.ts'
-import { amountsEqual, type PaymentSummary, validPaymentSummary } from '../../shared/dashboard-arithmetic.ts'
+import { isSettled, type PaymentSummary, validPaymentSummary } from '../../shared/dashboard-arithmetic.ts'
 import type { Backend } from '../../shared/session.ts'
 
 export interface MeasuredAreas {
@@ -18,16 +18,6 @@ export interface MeasuredAreas {
   /** How much of the expenses is paid; null when that isn't known. */
   expensePayments: PaymentSummary | null
 }
-
-interface Settlement {
-  total: { value: number }
-  paid: number
-  unpaid: number
-  outstanding: number
-}
-
-const isSettled = ({ total, paid, unpaid, outstanding }: Settlement): boolean =>
-  validPaymentSummary({ total: total.value, paid, unpaid }) && amountsEqual(unpaid, outstanding)
 
 const expenseSplit = ({ expenses }: DashboardSnapshot, claims: boolean): unknown => {
   const { total, paid, unpaid, source, payments, expenseClaims } = expenses

@@ -1,6 +1,4 @@
-/** The sentence that a failure brings along, or the given one when it has none. */
-export const messageOf = (failure: unknown, fallback: string): string =>
-  (failure instanceof Error && failure.message) || fallback
+export { messageOf } from '../../shared/failures.ts'
 
 const refusals =
   /permission|not permitted|not allowed|access denied|forbidden|unauthori[sz]ed|sign in again|released workspace|session.+expired/is

@@ -1,4 +1,5 @@
 import { currencyFractionDigits } from '../../shared/currencies.ts'
+import { trimmed } from '../../shared/plain-checks.ts'
 
 const isFiniteNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
 
@@ -25,7 +26,7 @@ export const formatMoney = (
   minimumFractionDigits = maximumFractionDigits,
 ): string => {
   const amount = writeNumber(isFiniteNumber(value) ? value : 0, minimumFractionDigits, maximumFractionDigits)
-  const code = typeof currency === 'string' ? currency.trim() : ''
+  const code = trimmed(currency)
   return code ? `${code} ${amount}` : amount
 }
 

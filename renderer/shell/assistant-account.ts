@@ -2,6 +2,7 @@
 
 import { boundedPositiveInteger, fields } from '../../shared/plain-checks.ts'
 import type { RendererSession } from '../../shared/session.ts'
+import { useAppStore } from './app-store.ts'
 
 /** Whether the workspace offers the assistant at all. */
 export const sessionHintsVynAi = (session: RendererSession | null): boolean =>
@@ -32,6 +33,11 @@ export const vynAiAccountScope = ({
     vynAiScope?.businessId,
     companies.map(({ name }) => name).sort(),
   ])
+
+export const currentVynAiAccount = (): string | null => {
+  const { session } = useAppStore.getState()
+  return session && vynAiAccountScope(session)
+}
 
 const SELECTED_CHAT = 'orvanta:vyn-ai:selected-chat:v1'
 

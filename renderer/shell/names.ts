@@ -1,8 +1,8 @@
+import { trimmed } from '../../shared/plain-checks.ts'
 // How a person or a business is named where there may be nothing to name them by.
 
 export const NO_NAME = 'Unnamed'
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 /** The first character, which may be more than one unit long. */
 const first = (text: string) => [...text][0] ?? ''
 

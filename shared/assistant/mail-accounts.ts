@@ -1,6 +1,6 @@
 // A mailbox that the user enters by its servers. The form and the main process check it alike.
 
-import { compact, exactText, fields } from '../checks.ts'
+import { compact, exactText, fields, trimmed } from '../checks.ts'
 import { MAX_VYN_AI_DISPLAY_NAME_LENGTH, MAX_VYN_AI_EMAIL_LENGTH, MAX_VYN_AI_MAIL_PASSWORD_LENGTH } from './limits.ts'
 import {
   boundedVynAiText,
@@ -40,8 +40,6 @@ export type VynAiEmailAccountField =
 export type VynAiEmailAccountErrors = Partial<Record<VynAiEmailAccountField, string>>
 
 type Checked<T> = { input: T; errors: null } | { input: null; errors: VynAiEmailAccountErrors }
-
-const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 
 const isUsablePassword = (password: string): boolean =>
   password.length <= MAX_VYN_AI_MAIL_PASSWORD_LENGTH && !/[\u0000-\u001f\u007f]/.test(password)

@@ -1,4 +1,4 @@
-import { compact, fields, positiveId, z } from '../checks.ts'
+import { compact, fields, positiveId, unlessEmpty, z } from '../checks.ts'
 import { normalizeVynAiActivitySnapshot, type VynAiActivitySnapshot } from './activity.ts'
 import { normalizeVynAiDocumentWork, type VynAiDocumentWork } from './document-work.ts'
 import { accept, acceptEach, count, type Described, dateOrNull, later, textOrNothing } from './fields.ts'
@@ -70,8 +70,6 @@ const messageActivity = (value: unknown, { id, role }: Pick<VynAiMessage, 'id' |
   const snapshot = normalizeVynAiActivitySnapshot(value)
   return snapshot && snapshot.owner_message_id < id ? snapshot : null
 }
-
-const unlessEmpty = <T>(list: T[]): T[] | undefined => (list.length > 0 ? list : undefined)
 
 /** Null only without an id. What belongs to another role than the message's is not read. */
 export const normalizeMessage = (value: unknown): VynAiMessage | null => {

@@ -2,7 +2,7 @@
 // be sent again.
 
 import { isVynAiConnectionFailureCode } from '../../../shared/assistant/index.ts'
-import { fields, firstTextIn, isRecord } from '../../../shared/checks.ts'
+import { fields, firstTextIn, isRecord, trimmed } from '../../../shared/checks.ts'
 import { NoAnswerError } from '../../core/index.ts'
 import {
   VYN_AI_ASSERTION_STALE,
@@ -26,20 +26,18 @@ export class RefusedAnswer extends Error {
 
 export const COULD_NOT_COMPLETE = 'Vyn AI could not complete this request.'
 
-const text = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-
 /** What a failed answer says of itself; null for an answer that is none of the service's own. */
 export const envelopeError = (body: unknown): { code: string; message: string; details: unknown } | null => {
   const { ok, error } = fields(body)
   if (ok !== false) return null
   const { code, message, details } = fields(error)
-  return { code: text(code).toUpperCase(), message: text(message), details }
+  return { code: trimmed(code).toUpperCase(), message: trimmed(message), details }
 }
 
 /** The data of a successful answer, null included. */
 export const unwrap = (body: unknown): unknown => {
   if (isRecord(body) && body.ok === true && 'data' in body) return body.data
-  const message = text(fields(fields(body).error).message)
+  const message = trimmed(fields(fields(body).error).message)
   throw new VynAiUnavailableError(publicVynAiMessage(message) || COULD_NOT_COMPLETE, true)
 }
 
@@ -72,7 +70,7 @@ const isAllowanceUsedUp = (code: string, message: string): boolean =>
 const rejection = (body: unknown): VynAiUnavailableError | null => {
   const { code = '', message = '', details } = envelopeError(body) ?? {}
   if (isVynAiConnectionFailureCode(code)) {
-    const reason = text(fields(details).reason) || firstTextIn(details) || message
+    const reason = trimmed(fields(details).reason) || firstTextIn(details) || message
     return new VynAiConnectionVerificationError(
       code,
       publicVynAiMessage(reason || vynAiConnectionFailureFallback(code)),

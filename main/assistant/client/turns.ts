@@ -9,7 +9,7 @@ import {
   type VynAiSendReceipt,
   type VynAiStopReceipt,
 } from '../../../shared/assistant/index.ts'
-import { compact, fields } from '../../../shared/checks.ts'
+import { compact, fields, unlessEmpty } from '../../../shared/checks.ts'
 import type { DesktopSession } from '../../identity/index.ts'
 import { VynAiUnavailableError } from '../failures.ts'
 import { messageIdentifier, projectId } from './arguments.ts'
@@ -18,8 +18,6 @@ import { type AssistantTransport, refuse } from './transport.ts'
 import { ownerFacing } from './wording.ts'
 
 const SEND_TIMEOUT = 60_000
-
-const unlessEmpty = <T>(list: T[] = []): T[] | undefined => (list.length > 0 ? list : undefined)
 
 /** Why a reply can't be answered anew. */
 const retryFailure = (failure: unknown): Error => {

@@ -1,4 +1,5 @@
 import { ComputerControlFailure } from '../../../shared/computer-control/index.ts'
+import { messageOf } from '../../../shared/failures.ts'
 import type { HelperProbe } from '../../computer-control-helper/index.ts'
 import type { Clock } from '../../core/index.ts'
 import type { HelperProcessClient } from '../helper/helper-client.ts'
@@ -40,7 +41,7 @@ export class ProbeCache {
     } catch (failure) {
       // Somebody stopped everything: that says nothing about the computer.
       const isCancelled = failure instanceof ComputerControlFailure && failure.code === 'cancelled'
-      const reason = (failure instanceof Error && failure.message) || UNAVAILABLE
+      const reason = messageOf(failure, UNAVAILABLE)
       if (!isCancelled)
         this.keep({ available: false, reason, actSupported: false, display: null, accessibility: 'unknown' })
     }

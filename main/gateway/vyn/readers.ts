@@ -1,13 +1,13 @@
 // How the members of the POS service's records are read. A reader never fails on a bad member: it reads as empty.
 // What is refused here is what the desktop itself asks for.
 
-import { type Fields, fields } from '../../../shared/checks.ts'
+import { type Fields, fields, trimmed } from '../../../shared/checks.ts'
 import { VynCapabilityError } from '../errors.ts'
 
 export const items = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** Trimmed. Numbers are no texts. */
-export const text = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+export const text = trimmed
 
 /** As the service stores what is empty. */
 export const textOrNull = (value: unknown): string | null => text(value) || null

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { messageOf } from '../../../shared/failures.ts'
 import { fields, parseJson } from '../../../shared/plain-checks.ts'
 import type { VoiceModelPhase, VoiceModelSnapshot, VoiceModelStatus } from '../../../shared/voice.ts'
 import { type Log, StateFile } from '../../core/index.ts'
@@ -48,8 +49,6 @@ const missingFrom = async (folder: string, { files }: VoiceModelEntry): Promise<
   }
   return null
 }
-const messageOf = (failure: unknown, otherwise: string): string =>
-  failure instanceof Error && failure.message !== '' ? failure.message : otherwise
 const UNREADABLE = 'The voice model manifest could not be read.'
 const UNREACHABLE = 'The voice model server could not be reached. Check your connection and try again.'
 const remove = (path: string) => rm(path, { recursive: true, force: true })

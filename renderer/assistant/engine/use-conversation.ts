@@ -14,6 +14,7 @@ import {
 import type { VynAiMessage } from '../../../shared/assistant/index.ts'
 import { desktopBridge, noVynAi } from '../../desktop-bridge.ts'
 import {
+  currentVynAiAccount,
   navigate,
   queryClient,
   useAppStore,
@@ -21,7 +22,6 @@ import {
   useNewVynAiChatRequests,
   useVynAiChatRequests,
   useVynAiReferenceRequests,
-  vynAiAccountScope,
 } from '../../shell/index.ts'
 import { unsavedTexts } from '../unsaved-texts.ts'
 import { type Conversation, createConversation } from './conversation.ts'
@@ -72,19 +72,14 @@ const noRealtime: Realtime = {
   onVynAiStreamReset: never,
 }
 
-const currentAccount = () => {
-  const { session } = useAppStore.getState()
-  return session && vynAiAccountScope(session)
-}
-
 /** They outlive the page for a while, but never the session. */
 const cachedTranscripts = (): ReadTranscripts => {
-  const account = currentAccount()
+  const account = currentVynAiAccount()
   const key = (chatId: number) => ['vyn-ai-transcript', account, chatId]
   return {
     of: chatId => queryClient.getQueryData<readonly VynAiMessage[]>(key(chatId)) ?? [],
     keep: (chatId, messages) => {
-      if (account !== null && currentAccount() === account) queryClient.setQueryData(key(chatId), messages)
+      if (account !== null && currentVynAiAccount() === account) queryClient.setQueryData(key(chatId), messages)
     },
   }
 }

@@ -1,5 +1,6 @@
 // A product as the lists and its editor get it from the server.
 
+import { trimmed } from '../../../shared/plain-checks.ts'
 import type { RecordSummary } from '../../../shared/records.ts'
 
 /** A number, or nothing where the field is empty. */
@@ -92,8 +93,7 @@ export const countsAsArchived = (product: RecordSummary): boolean =>
   product.archived === true || hasArchivedStatus(product)
 
 const textOf = ({ metadata }: RecordSummary, name: string): string => {
-  const value = metadata?.[name]
-  return typeof value === 'string' ? value.trim() : ''
+  return trimmed(metadata?.[name])
 }
 
 const numberOf = ({ metadata }: RecordSummary, name: string): number | null => {
