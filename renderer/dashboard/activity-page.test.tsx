@@ -1,28 +1,17 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { scriptListEnd } from '../kit/list-end.fixture.ts'
 import { pathname, queryClient, useAppStore } from '../shell/index.ts'
 import { erpnextSession } from '../shell/sessions.fixture.ts'
 import { ActivityPage } from './index.ts'
 
 const api = vi.fn<(request: { params: { page: number; page_size: number } }) => Promise<unknown>>()
-/** Tells the newest observer that the end of the list can be seen. */
-let seeEnd: () => unknown = () => {}
+let seeEnd: () => unknown
 
 beforeEach(() => {
   Object.assign(window, { orvanta: { api } })
-  vi.stubGlobal(
-    'IntersectionObserver',
-    class {
-      constructor(private tell: (entries: { isIntersecting: boolean }[]) => void) {}
-      observe(end: Element) {
-        seeEnd = () => end.isConnected && this.tell([{ isIntersecting: true }])
-      }
-      disconnect() {
-        seeEnd = () => {}
-      }
-    },
-  )
+  seeEnd = scriptListEnd()
   useAppStore.setState(useAppStore.getInitialState(), true)
 })
 afterEach(() => {

@@ -3,27 +3,16 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { RecordPage, RecordSummary } from '../../shared/records.ts'
+import { scriptListEnd } from '../kit/list-end.fixture.ts'
 import { pathname } from '../shell/index.ts'
 import { RecordListFrame, type RecordTable, useEndlessRecords, useNumberedRecords } from './index.ts'
 
 const api = vi.fn<(request: { params: { page: number; search: string } }) => Promise<RecordPage>>()
-/** Tells the newest observer that the end of the list can be seen. */
-let seeEnd: () => unknown = () => {}
+let seeEnd: () => unknown
 
 beforeEach(() => {
   Object.assign(window, { orvanta: { api } })
-  vi.stubGlobal(
-    'IntersectionObserver',
-    class {
-      constructor(private tell: (entries: { isIntersecting: boolean }[]) => void) {}
-      observe() {
-        seeEnd = () => this.tell([{ isIntersecting: true }])
-      }
-      disconnect() {
-        seeEnd = () => {}
-      }
-    },
-  )
+  seeEnd = scriptListEnd()
 })
 afterEach(() => {
   cleanup()

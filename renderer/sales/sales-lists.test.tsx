@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import type { ReactElement } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { RendererApiRequest } from '../../shared/api-request.ts'
+import { scriptListEnd } from '../kit/list-end.fixture.ts'
 import { scriptBridge } from '../shell/bridge.fixture.ts'
 import { navigate, pathname, useAppStore } from '../shell/index.ts'
 import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
@@ -22,13 +23,7 @@ const dashboard = {
 beforeEach(() => {
   navigate('/sales/invoices')
   useAppStore.setState(useAppStore.getInitialState(), true)
-  vi.stubGlobal(
-    'IntersectionObserver',
-    class {
-      observe() {}
-      disconnect() {}
-    },
-  )
+  scriptListEnd()
   const { bridge } = scriptBridge()
   asked = []
   records = [{ id: 'A/1', title: 'ada', subtitle: '', status: 'Paid', date: '2026-03-09', amount: 1250.5 }]

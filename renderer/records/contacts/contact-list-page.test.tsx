@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ContactSummary } from '../../../shared/records.ts'
+import { scriptListEnd } from '../../kit/list-end.fixture.ts'
 import { scriptBridge } from '../../shell/bridge.fixture.ts'
 import { navigate, pathname, useAppStore } from '../../shell/index.ts'
 import { erpnextSession } from '../../shell/sessions.fixture.ts'
@@ -29,13 +30,7 @@ const live = (doctype: string, actions: object, id = 'C/1') => ({ id, doctype, a
 beforeEach(() => {
   navigate('/contacts/customers')
   useAppStore.setState(useAppStore.getInitialState(), true)
-  vi.stubGlobal(
-    'IntersectionObserver',
-    class {
-      observe() {}
-      disconnect() {}
-    },
-  )
+  scriptListEnd()
   client = new QueryClient({ defaultOptions: { queries: { retry: false, staleTime: 30_000 } } })
   asked = []
   answers = {
