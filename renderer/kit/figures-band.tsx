@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { classes } from './classes.ts'
 import styles from './figures-band.module.css'
 import { Money } from './money.tsx'
 import { Skeleton } from './skeleton.tsx'
@@ -12,20 +11,12 @@ export interface BandFigure {
 }
 
 /** Equal cells in one panel, each a caption over its figure. */
-export const FiguresBand = ({
-  label,
-  figures,
-  className,
-}: {
-  label?: string
-  figures: readonly BandFigure[]
-  className?: string
-}) => (
-  <dl aria-label={label} className={classes(styles.band, className)}>
-    {figures.map(({ label: caption, value, note }, place) => (
+export const FiguresBand = ({ figures }: { figures: readonly BandFigure[] }) => (
+  <dl className={styles.band}>
+    {figures.map(({ label, value, note }, place) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: two figures may have one caption, and all keep their places
       <div key={place}>
-        <dt>{caption}</dt>
+        <dt>{label}</dt>
         <dd className={styles.figure}>{value === undefined ? <Skeleton width={120} /> : <Money>{value}</Money>}</dd>
         {note && <dd className={styles.note}>{note}</dd>}
       </div>
