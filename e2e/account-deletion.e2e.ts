@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { type Application, launch, launchSignedIn, serve } from './harness.ts'
-import { shows } from './page-steps.ts'
-import { button, comeBack, field, signIn } from './sign-in-page.ts'
+import { button, field, shows } from './page-steps.ts'
+import { comeBack, signIn } from './sign-in-page.ts'
 
 const services = await serve()
 beforeEach(() => services.switches.reset())

@@ -2,7 +2,8 @@
 
 import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { type Application, launch, serve, until } from './harness.ts'
-import { button, signedInAs, signIn } from './sign-in-page.ts'
+import { button } from './page-steps.ts'
+import { signedInAs, signIn } from './sign-in-page.ts'
 
 const services = await serve()
 beforeEach(() => services.switches.reset())

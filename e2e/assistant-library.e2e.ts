@@ -5,8 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, it } from 'vitest'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
-import { go } from './page-steps.ts'
-import { button, field } from './sign-in-page.ts'
+import { button, field, go } from './page-steps.ts'
 
 const services = await serve({ today: '2026-03-31' })
 beforeEach(() => {

@@ -2,8 +2,7 @@
 
 import { expect, it } from 'vitest'
 import { launchSignedIn, serve, until } from './harness.ts'
-import { go } from './page-steps.ts'
-import { button, field } from './sign-in-page.ts'
+import { button, field, go } from './page-steps.ts'
 
 const services = await serve({ today: '2026-03-31' })
 

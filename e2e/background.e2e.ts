@@ -4,7 +4,8 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, it } from 'vitest'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
-import { button, field, signedInAs } from './sign-in-page.ts'
+import { button, field } from './page-steps.ts'
+import { signedInAs } from './sign-in-page.ts'
 
 const services = await serve()
 const [site = ''] = services.workspaces

@@ -3,7 +3,7 @@
 import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { startOtherBrowser } from '../platform/linux/desktop/other-browser.fixture.ts'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
-import { button } from './sign-in-page.ts'
+import { button } from './page-steps.ts'
 
 const services = await serve({ today: '2026-03-31' })
 beforeEach(() => services.switches.reset())

@@ -4,8 +4,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { launchSignedIn, serve, until } from './harness.ts'
-import { go } from './page-steps.ts'
-import { button, field } from './sign-in-page.ts'
+import { button, field, go } from './page-steps.ts'
 
 const services = await serve({ today: '2026-03-31' })
 

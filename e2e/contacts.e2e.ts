@@ -3,8 +3,7 @@
 import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, it } from 'vitest'
 import { launchSignedIn, serve, until } from './harness.ts'
-import { go, isAt, press, shows } from './page-steps.ts'
-import { button, field } from './sign-in-page.ts'
+import { button, field, go, isAt, press, shows } from './page-steps.ts'
 
 const services = await serve()
 beforeEach(() => services.switches.reset())

@@ -4,8 +4,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { daysFrom, type Period, panelFigures } from './dashboard-sums.ts'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
 import { rowsOf } from './list-rows.ts'
-import { shows } from './page-steps.ts'
-import { button } from './sign-in-page.ts'
+import { button, shows } from './page-steps.ts'
 
 const today = new Date().toLocaleDateString('sv')
 const yesterday = daysFrom(today, -1)

@@ -7,8 +7,7 @@ import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { zip } from '../local-services/business/zip.ts'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
-import { shows } from './page-steps.ts'
-import { button, field } from './sign-in-page.ts'
+import { button, field, shows } from './page-steps.ts'
 
 const services = await serve({ today: '2026-03-31' })
 let home: string

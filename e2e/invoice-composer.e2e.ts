@@ -3,8 +3,7 @@
 import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, it } from 'vitest'
 import { launchSignedIn, serve, until } from './harness.ts'
-import { control, go, press } from './page-steps.ts'
-import { button } from './sign-in-page.ts'
+import { button, control, go, press } from './page-steps.ts'
 
 const services = await serve()
 beforeEach(() => services.switches.reset())

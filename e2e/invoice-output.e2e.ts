@@ -6,8 +6,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { invoicePdf } from '../local-services/business/invoice-pdf.ts'
 import { launchSignedIn, serve, until } from './harness.ts'
-import { go } from './page-steps.ts'
-import { button } from './sign-in-page.ts'
+import { button, go } from './page-steps.ts'
 
 const services = await serve()
 

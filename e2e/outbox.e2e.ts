@@ -6,8 +6,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { invoicePdf } from '../local-services/business/invoice-pdf.ts'
 import { launchSignedIn, serve, until } from './harness.ts'
-import { go } from './page-steps.ts'
-import { button, field } from './sign-in-page.ts'
+import { button, field, go } from './page-steps.ts'
 
 it('puts an e-mail with the previewed PDF into the Outbox, from where the PDF can be saved', async () => {
   const services = await serve()

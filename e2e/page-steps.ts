@@ -9,6 +9,8 @@ export const shows = (page: Page, text: string) => page.locator(`::-p-text(${tex
 export const go = (page: Page, path: string) => page.evaluate(`location.hash = '${path}'`)
 export const isAt = (page: Page, path: string) => until(path, () => page.url().endsWith(`#${path}`))
 
+export const button = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`)
+export const field = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="textbox"])`)
 /** A field of one line or of several. */
 export const control = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"]):is(input, textarea)`)
 

@@ -7,8 +7,7 @@ import { PNG } from 'pngjs'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeEach, expect, it } from 'vitest'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
-import { go, isAt, press, shows } from './page-steps.ts'
-import { button, field } from './sign-in-page.ts'
+import { button, field, go, isAt, press, shows } from './page-steps.ts'
 
 const services = await serve()
 const folder = await mkdtemp(join(tmpdir(), 'orvanta-products-'))

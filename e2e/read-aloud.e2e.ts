@@ -3,8 +3,7 @@
 import type { Page } from 'puppeteer-core'
 import { expect, it } from 'vitest'
 import { launchSignedIn, serve, until } from './harness.ts'
-import { go } from './page-steps.ts'
-import { button } from './sign-in-page.ts'
+import { button, go } from './page-steps.ts'
 
 /** Keeps the lengths in seconds of all that is played, and every state in which the first voice was shown. */
 const listen = (page: Page) =>

@@ -2,8 +2,7 @@
 
 import { expect, it } from 'vitest'
 import { type Application, launchSignedIn, serve } from './harness.ts'
-import { go, shows } from './page-steps.ts'
-import { button } from './sign-in-page.ts'
+import { button, go, shows } from './page-steps.ts'
 
 const services = await serve({ today: '2026-03-31' })
 

@@ -6,8 +6,7 @@ import type { Payment, Purchase, Sale } from '../local-services/business/records
 import { daysFrom } from './dashboard-sums.ts'
 import { launchSignedIn, serve, until } from './harness.ts'
 import { rowsOf } from './list-rows.ts'
-import { go } from './page-steps.ts'
-import { button } from './sign-in-page.ts'
+import { button, go } from './page-steps.ts'
 
 const today = new Date().toLocaleDateString('sv')
 const appears = { timeout: 15_000, interval: 50 }

@@ -5,8 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { launchSignedIn, serve, until } from './harness.ts'
-import { go } from './page-steps.ts'
-import { button } from './sign-in-page.ts'
+import { button, go } from './page-steps.ts'
 
 const today = new Date().toLocaleDateString('sv')
 const money = (minor: number) => `AED ${Math.round(minor / 100).toLocaleString('en-US')}`

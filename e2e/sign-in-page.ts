@@ -1,11 +1,8 @@
 // The sign-in page as a person uses it.
 
-import type { Page } from 'puppeteer-core'
 import type { Services } from '../local-services/index.ts'
+import { button, field } from './page-steps.ts'
 import { type Application, until } from './running-application.ts'
-
-export const button = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`)
-export const field = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="textbox"])`)
 
 export interface Account {
   username: string

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { beforeEach, expect, it } from 'vitest'
 import { desktopApiPath } from '../shared/endpoint-policy.ts'
 import { type Application, launch, serve, until } from './harness.ts'
-import { press } from './page-steps.ts'
-import { button, comeBack, field, signedInAs, signIn, signOut } from './sign-in-page.ts'
+import { button, field, press } from './page-steps.ts'
+import { comeBack, signedInAs, signIn, signOut } from './sign-in-page.ts'
 
 const mara = 'Mara Lindqvist'
 const services = await serve()

@@ -7,8 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { type Application, launch, serve, until } from './harness.ts'
-import { press, shows } from './page-steps.ts'
-import { button, field } from './sign-in-page.ts'
+import { button, field, press, shows } from './page-steps.ts'
 
 const services = await serve()
 beforeEach(() => services.switches.reset())

@@ -3,8 +3,8 @@
 import { beforeEach, expect, it } from 'vitest'
 import { settings } from '../shared/settings.ts'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
-import { go, press, shows } from './page-steps.ts'
-import { button, signedInAs, signIn } from './sign-in-page.ts'
+import { button, go, press, shows } from './page-steps.ts'
+import { signedInAs, signIn } from './sign-in-page.ts'
 
 const services = await serve({ today: '2026-03-31' })
 beforeEach(() => services.switches.reset())
