@@ -130,19 +130,40 @@ describe('the question to the person', () => {
   })
 
   it.each([
-    ['the window is not in front', { state: { focused: false } }],
-    ['another page than the chat is shown', { url: 'http://page/#/sales/invoices' }],
-  ])('stands above the screen while %s, and can be answered there', async (_, window) => {
+    ['the window is not in front', () => control.focus(false), 'before'],
+    ['another page than the chat is shown', () => control.goTo('/sales/invoices'), 'before'],
+    ['the person has gone to another program', () => control.focus(false), 'after'],
+    ['the person has gone to another page', () => control.goTo('/sales/invoices'), 'after'],
+  ])('stands above the screen when %s, and can be answered there', async (_, leave, when) => {
     await allowFirefox()
-    Object.assign(control.window, window)
+    if (when === 'before') leave()
     const id = control.request('desktop_read', { app: 'Firefox' })
     const { id: asked } = await question()
+    if (when === 'after') {
+      control.goTo('/vyn-ai/chats/8')
+      expect(control.platform.browser.strip).toBeNull()
+      leave()
+    }
     const strip = await vi.waitUntil(() => control.platform.browser.strip)
     expect(strip).toMatchObject({ height: 128, html: expect.stringContaining('<b>Firefox</b>') })
     strip.choose('orvanta-computer-control:consent//allow_once')
     strip.choose(`orvanta-computer-control:consent/${asked}/allow_once/more`)
     expect(await control.outcome(id)).toMatchObject({ status: 'done' })
     expect(control.platform.browser.strip).toBeNull()
+    control.focus(false)
+    expect(control.platform.browser.strip).toBeNull()
+  })
+
+  it('stays above the screen when the work of another chat ends', async () => {
+    await allowFirefox()
+    control.person.answer = () => 'allow_once'
+    await done('desktop_open_url', { url: 'https://a.test' })
+    control.person.answer = null
+    control.focus(false)
+    control.request('desktop_read', { app: 'Firefox' }, { chat_id: 8 })
+    await question()
+    control.event('completed')
+    expect(control.banner.visible()).toBe('consent')
   })
 })
 

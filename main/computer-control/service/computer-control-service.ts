@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { Stop } from '../../../platform/index.ts'
 import type { VynAiRealtimeEvent } from '../../../shared/assistant/index.ts'
 import {
   type AllowedApp,
@@ -80,6 +81,8 @@ export class ComputerControlService {
   private readonly runner: ActionRunner
   private readonly audit: Audit
   private disposed = false
+  /** While a question is open. */
+  private stopWatchingWindow: Stop = () => undefined
 
   constructor(private readonly deps: ComputerControlDeps) {
     const { access, banner, clock, folder, helper, hooks, log, policy } = deps
@@ -420,7 +423,10 @@ export class ComputerControlService {
     this.claims.halt(chat)
     if (this.consent.request?.chat_id === chat) this.consent.dismiss()
     if (this.runner.active?.chat_id === chat) this.deps.helper.cancelAll()
-    if (this.runner.bannerChat === chat) this.runner.hideBanner()
+    if (this.runner.bannerChat !== chat) return
+    this.runner.hideBanner()
+    // The question of another chat may have stood in its place.
+    this.askAboveScreen()
   }
 
   /** Other programs describe their windows only while somebody asks for it. */
@@ -442,20 +448,29 @@ export class ComputerControlService {
   }
 
   private consentChanged(request: ConsentRequest | null): void {
-    const { banner, emit, hooks, log } = this.deps
+    const { banner, emit, hooks } = this.deps
     const { active, bannerChat } = this.runner
     emit.consent(request)
-    const ignore = (failure: unknown) => {
-      log('warn', 'The computer-control banner could not be shown', { message: errorText(failure) })
-    }
-    if (request) {
-      // Where the dialog of the chat page can't be seen, the strip above the screen asks.
-      if (!hooks.isMainWindowFocused() || !hooks.isChatShown()) banner.showConsent(request).catch(ignore)
-    } else if (banner.visible() === 'consent') {
-      if (active && bannerChat !== null) banner.showBanner(active.app).catch(ignore)
+    this.stopWatchingWindow()
+    this.stopWatchingWindow = request ? hooks.onMainWindowLeft(() => this.askAboveScreen()) : () => undefined
+    if (request) this.askAboveScreen()
+    else if (banner.visible() === 'consent') {
+      if (active && bannerChat !== null) banner.showBanner(active.app).catch(this.bannerFailed)
       else banner.hide()
     }
     this.publish()
+  }
+
+  /** Where the dialog of the chat page can't be seen, the strip above the screen asks. */
+  private askAboveScreen(): void {
+    const { banner, hooks } = this.deps
+    const { request } = this.consent
+    if (request && !(hooks.isMainWindowFocused() && hooks.isChatShown()))
+      banner.showConsent(request).catch(this.bannerFailed)
+  }
+
+  private readonly bannerFailed = (failure: unknown): void => {
+    this.deps.log('warn', 'The computer-control banner could not be shown', { message: errorText(failure) })
   }
 
   private actSupported(): boolean {

@@ -5,7 +5,8 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { vi } from 'vitest'
-import type { AppWindow } from '../../../platform/index.ts'
+import type { AppWindow, WindowEvents } from '../../../platform/index.ts'
+import { Events } from '../../../platform/listeners.ts'
 import { createMemoryDesktop, type MemoryProgram } from '../../../platform/memory/desktop.ts'
 import { createMemoryPlatform } from '../../../platform/memory/index.ts'
 import type { VynAiClaimedDesktopAction, VynAiRealtimeEvent } from '../../../shared/assistant/index.ts'
@@ -106,7 +107,13 @@ export const scriptedControl = async () => {
     },
   } as unknown as VynAiAccess
 
-  const window = { state: { focused: true }, url: 'http://page/#/vyn-ai/chats/7', destroyed: false }
+  const windowEvents = new Events<WindowEvents>()
+  const window = {
+    state: { focused: true },
+    url: 'http://page/#/vyn-ai/chats/7',
+    destroyed: false,
+    on: windowEvents.on.bind(windowEvents),
+  }
   const hooks = createHooks(platform, helper, () => window as AppWindow)
   const banner = new BannerWindow({
     strip: options => platform.windows.strip(options),
@@ -158,7 +165,15 @@ export const scriptedControl = async () => {
     platform,
     programs,
     shown,
-    window,
+    /** What the person does with the window. */
+    focus(focused: boolean) {
+      window.state = { focused }
+      windowEvents.emit(focused ? 'focus' : 'blur')
+    },
+    goTo(route: string) {
+      window.url = `http://page/#${route}`
+      windowEvents.emit('navigated', window.url)
+    },
     vynAi,
     policy,
     audit,

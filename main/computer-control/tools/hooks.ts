@@ -1,4 +1,4 @@
-import type { Platform } from '../../../platform/index.ts'
+import type { Platform, Stop } from '../../../platform/index.ts'
 import {
   type AllowedApp,
   COMPUTER_CONTROL_ACTION_TIMEOUT_MS,
@@ -8,7 +8,7 @@ import {
   computerControlPlatform,
   type Picture,
 } from '../../../shared/computer-control/index.ts'
-import type { LiveWindow } from '../../core/index.ts'
+import { type LiveWindow, onPageLeft } from '../../core/index.ts'
 import type { HelperProcessClient } from '../helper/helper-client.ts'
 
 /** The longest side of a screenshot, in pixels. */
@@ -49,6 +49,8 @@ export interface ComputerControlHooks {
   isMainWindowFocused(): boolean
   /** Whether the main window shows the assistant's page, the only one that asks the person. */
   isChatShown(): boolean
+  /** Tells when the person goes to another program or page. */
+  onMainWindowLeft(left: () => void): Stop
   /** Has other programs describe what they show, or ends that. */
   setAccessibility(wanted: boolean): Promise<void>
 }
@@ -134,6 +136,10 @@ export const createHooks = (
     unregisterEscape,
     isMainWindowFocused: () => getWindow()?.state.focused === true,
     isChatShown: () => CHAT_PAGE.test(getWindow()?.url ?? ''),
+    onMainWindowLeft(left) {
+      const window = getWindow()
+      return window ? onPageLeft(window, ['blur', 'closed'], left, left) : () => undefined
+    },
     setAccessibility: wanted => accessibility.use(wanted),
   }
 }
