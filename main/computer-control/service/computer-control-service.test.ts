@@ -365,17 +365,27 @@ describe('three attackers', () => {
     expect(doneSoFar()).toBeGreaterThan(0)
   })
 
-  it('nobody else gets what was meant for the person who signed out', async () => {
+  it.each([
+    ['nobody', null],
+    ['another person', { ...posSession, user: { ...posSession.user, id: 'other' } }],
+  ])('%s gets or is asked what was meant for the person who signed out', async (_, next) => {
     await allowFirefox()
     const id = control.request('desktop_screenshot')
+    control.request('desktop_screenshot')
     const { id: asked } = await question()
-    control.signIn({ ...posSession, user: { ...posSession.user, id: 'other' } })
-    control.service.respondConsent(asked, 'allow_once')
+    const session = control.access.currentSession()
+    control.signIn(session && { ...session, token: 'renewed' })
+    expect(control.service.snapshot().consent?.id).toBe(asked)
+    control.signIn(next)
+    expect(control.service.snapshot().consent).toBeNull()
+    expect(control.service.respondConsent(asked, 'allow_once')).toBe(false)
+    // Both have ended, and neither outcome may go to anybody else.
     await vi.waitFor(() =>
-      expect(control.log).toHaveBeenCalledWith('warn', expect.stringContaining('posted'), expect.anything()),
+      expect(control.log.mock.calls.filter(([, message]) => message.includes('posted'))).toHaveLength(2),
     )
     expect(control.vynAi.uploadAttachment).not.toHaveBeenCalled()
     expect(control.posted.find(result => result.id === id)).toBeUndefined()
+    expect(control.questions).toHaveLength(1)
   })
 })
 

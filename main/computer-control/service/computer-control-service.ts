@@ -47,7 +47,7 @@ export interface ComputerControlDeps {
   helper: Pick<HelperProcessClient, 'run' | 'cancelAll' | 'rest' | 'dispose'>
   banner: Pick<BannerWindow, 'showBanner' | 'showConsent' | 'hide' | 'visible'>
   folder: HandoffFolder
-  access: Pick<VynAiAccess, 'vynAi' | 'withVynAiSession' | 'currentSession'>
+  access: Pick<VynAiAccess, 'vynAi' | 'withVynAiSession' | 'currentSession' | 'onSessionChanged'>
   hooks: ComputerControlHooks
   emit: {
     status(status: ComputerControlStatus): void
@@ -80,6 +80,7 @@ export class ComputerControlService {
   private readonly probe: ProbeCache
   private readonly runner: ActionRunner
   private readonly audit: Audit
+  private readonly stopWatchingAccount: Stop
   private disposed = false
   /** While a question is open. */
   private stopWatchingWindow: Stop = () => undefined
@@ -125,6 +126,12 @@ export class ComputerControlService {
       claim: () => this.claim(),
       execute: claimed => this.runner.execute(claimed),
       log,
+    })
+    let owner = ownerOf(access.currentSession())
+    this.stopWatchingAccount = access.onSessionChanged(session => {
+      const previous = owner
+      owner = ownerOf(session)
+      if (owner !== previous) this.leaveAccount()
     })
   }
 
@@ -363,6 +370,7 @@ export class ComputerControlService {
 
   dispose(): void {
     this.disposed = true
+    this.stopWatchingAccount()
     this.device.dispose()
     this.claims.halt()
     this.claims.dispose()
@@ -427,6 +435,14 @@ export class ComputerControlService {
     this.runner.hideBanner()
     // The question of another chat may have stood in its place.
     this.askAboveScreen()
+  }
+
+  /** Nothing that was asked for the account that has left is done any more, and nobody is asked about it. */
+  private leaveAccount(): void {
+    this.claims.halt()
+    this.consent.dismiss()
+    this.deps.helper.cancelAll()
+    this.runner.hideBanner()
   }
 
   /** Other programs describe their windows only while somebody asks for it. */

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { vi } from 'vitest'
 import type { AppWindow, WindowEvents } from '../../../platform/index.ts'
-import { Events } from '../../../platform/listeners.ts'
+import { Events, Listeners } from '../../../platform/listeners.ts'
 import { createMemoryDesktop, type MemoryProgram } from '../../../platform/memory/desktop.ts'
 import { createMemoryPlatform } from '../../../platform/memory/index.ts'
 import type { VynAiClaimedDesktopAction, VynAiRealtimeEvent } from '../../../shared/assistant/index.ts'
@@ -98,8 +98,10 @@ export const scriptedControl = async () => {
     uploadAttachment: vi.fn(async () => ({ id: 'attachment' })),
     downloadAttachment: vi.fn(async () => ({ content: new TextEncoder().encode('content'), mimeType: 'text/plain' })),
   }
+  const sessionObservers = new Listeners<[DesktopSession | null]>()
   const access = {
     vynAi,
+    onSessionChanged: (observer: (session: DesktopSession | null) => void) => sessionObservers.add(observer),
     currentSession: () => session,
     withVynAiSession: async <T>(operation: (session: DesktopSession) => Promise<T>) => {
       if (!session) throw new Error('Sign in to use Vyn AI.')
@@ -174,6 +176,7 @@ export const scriptedControl = async () => {
       window.url = `http://page/#${route}`
       windowEvents.emit('navigated', window.url)
     },
+    access,
     vynAi,
     policy,
     audit,
@@ -193,6 +196,7 @@ export const scriptedControl = async () => {
     },
     signIn(next: DesktopSession | null) {
       session = next
+      sessionObservers.emit(next)
     },
     /** The assistant wants something; answers the action's id. */
     request(tool: string, given: Record<string, unknown> = {}, more: Partial<VynAiClaimedDesktopAction> = {}): number {
