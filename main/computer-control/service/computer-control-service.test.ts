@@ -404,6 +404,13 @@ describe('files', () => {
     expect((await readdir(folder())).sort()).toEqual(
       ['notes.txt', 'notes-2.txt', 'archive.tar.gz', 'archive.tar-2.gz', 'vyn-ai-12345678.txt'].sort(),
     )
+    const halfWritten = async function* () {
+      yield 'half'
+      throw new Error('ENOSPC')
+    }
+    control.vynAi.downloadAttachment.mockResolvedValueOnce({ content: halfWritten(), mimeType: 'text/plain' } as never)
+    expect(await save('full-disk.txt')).toMatchObject({ status: 'failed' })
+    expect(await readdir(folder())).toHaveLength(5)
     expect(await save('run.sh')).toMatchObject({ status: 'failed', reason: 'path_not_allowed' })
   })
 

@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { lstat, mkdir, open, realpath, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, open, realpath, rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { fileExtension } from '../../../shared/assistant/blocked-files.ts'
 import { ComputerControlFailure } from '../../../shared/computer-control/index.ts'
@@ -62,7 +62,14 @@ export class HandoffFolder {
     }
     const path = await this.pathOf(name, false)
     signal.throwIfAborted()
-    await writeFile(path, content, { flag: 'wx', mode: 0o600 })
+    const file = await open(path, 'wx', 0o600)
+    try {
+      await file.writeFile(content).finally(() => file.close())
+    } catch (failure) {
+      // Half a file would pass for the whole one.
+      await rm(path, { force: true })
+      throw failure
+    }
     return name
   }
 }
