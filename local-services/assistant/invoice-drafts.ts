@@ -3,7 +3,7 @@
 import type { Book } from '../business/book.ts'
 import { addDays } from '../business/days.ts'
 import type { CompanyBook, Contact, Sale, Variant } from '../business/records.ts'
-import { type SaleInput, saveSale } from '../business/writes.ts'
+import { type SaleInput, saveSale } from '../business/writes/index.ts'
 import type { Location } from '../contract.ts'
 import { customersOf, matching, similar } from './names.ts'
 import { dayName } from './period.ts'

@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { beforeEach, expect, it } from 'vitest'
-import { saveSale } from '../../local-services/business/writes.ts'
+import { saveSale } from '../../local-services/business/writes/index.ts'
 import type { Account } from '../../local-services/contract.ts'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import type { VynAiCustomization } from '../../shared/assistant/index.ts'

@@ -1,4 +1,4 @@
-import { Refusal, saveSale } from '../../business/writes.ts'
+import { Refusal, saveSale } from '../../business/writes/index.ts'
 import { corrected, draftReply, inputOf } from '../invoice-drafts.ts'
 import type { Reply, Skill } from '../skill.ts'
 import { listed, plain } from '../writing.ts'

@@ -1,6 +1,6 @@
 import { priceText } from '../../business/money.ts'
 import type { Contact, Variant } from '../../business/records.ts'
-import { Refusal, saveSale } from '../../business/writes.ts'
+import { Refusal, saveSale } from '../../business/writes/index.ts'
 import { corrected, draftReply, newInvoice, onSale, readItems, termsIn, withTerms } from '../invoice-drafts.ts'
 import { chooseCustomer, customersOf, leadingCustomer } from '../names.ts'
 import type { Question, Reply, Skill, Task } from '../skill.ts'

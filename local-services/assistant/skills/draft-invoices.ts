@@ -1,6 +1,6 @@
 import { figuresOf, ranked, sumBy } from '../../business/figures.ts'
 import type { Sale } from '../../business/records.ts'
-import { Refusal, saveSale } from '../../business/writes.ts'
+import { Refusal, saveSale } from '../../business/writes/index.ts'
 import { documentOf, newInvoice, readItems } from '../invoice-drafts.ts'
 import { thisYear } from '../period.ts'
 import type { PreparedDocument, Skill } from '../skill.ts'

@@ -1,4 +1,4 @@
-import { submitSale } from '../../business/writes.ts'
+import { submitSale } from '../../business/writes/index.ts'
 import type { Skill } from '../skill.ts'
 import { plain } from '../writing.ts'
 

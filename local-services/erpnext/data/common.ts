@@ -2,7 +2,7 @@ import type { Book } from '../../business/book.ts'
 import { isDay } from '../../business/days.ts'
 import type { Scope } from '../../business/figures.ts'
 import type { CompanyBook, Contact, ContactKind, Document, Product, Variant } from '../../business/records.ts'
-import { Refusal } from '../../business/writes.ts'
+import { Refusal } from '../../business/writes/index.ts'
 import {
   type Account,
   type ErpnextCall,

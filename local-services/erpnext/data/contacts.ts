@@ -1,7 +1,7 @@
 import { seesCompany } from '../../business/access.ts'
 import type { Book } from '../../business/book.ts'
 import type { Contact, ContactKind } from '../../business/records.ts'
-import { type ContactInput, deleteContact, saveContact, setArchived } from '../../business/writes.ts'
+import { type ContactInput, deleteContact, saveContact, setArchived } from '../../business/writes/index.ts'
 import { may, siteInvalid, siteNotFound } from '../../contract.ts'
 import { type Args, type Call, contactNamed, kindOf, method, needContact } from './common.ts'
 import { contactSheet } from './record-sheets.ts'

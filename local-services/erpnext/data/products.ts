@@ -9,7 +9,7 @@ import {
   type ProductInput,
   setArchived,
   updateProduct,
-} from '../../business/writes.ts'
+} from '../../business/writes/index.ts'
 import { siteInvalid } from '../../contract.ts'
 import { type Args, type Call, companyNamed, itemNamed, method, need, warehouseNamed } from './common.ts'
 import { productSheet } from './record-sheets.ts'

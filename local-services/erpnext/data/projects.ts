@@ -1,6 +1,6 @@
 import type { Book } from '../../business/book.ts'
 import type { Task } from '../../business/records.ts'
-import { setTaskStatus } from '../../business/writes.ts'
+import { setTaskStatus } from '../../business/writes/index.ts'
 import { siteNotFound } from '../../contract.ts'
 import { type Call, method, need } from './common.ts'
 import { projectSummary } from './record-lists.ts'

@@ -13,7 +13,7 @@ import type {
   Sale,
   Variant,
 } from '../../business/records.ts'
-import { isLinkedContact, isLinkedProduct } from '../../business/writes.ts'
+import { isLinkedContact, isLinkedProduct } from '../../business/writes/index.ts'
 import { type Call, statusOf } from './common.ts'
 import { archiveActions, balanceOf, productStatus, progressOf, titled } from './visible-records.ts'
 

@@ -3,7 +3,7 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status'
 import type { Book } from '../../business/book.ts'
 import { isDay } from '../../business/days.ts'
 import type { CompanyBook } from '../../business/records.ts'
-import { Refusal } from '../../business/writes.ts'
+import { Refusal } from '../../business/writes/index.ts'
 import { type PosEnv, PosError, posConflict, posData, posInvalid, posNotFound } from '../../contract.ts'
 import { isRecord } from '../../secrets.ts'
 

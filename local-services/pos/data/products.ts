@@ -4,7 +4,13 @@ import type { Book } from '../../business/book.ts'
 import { stockState } from '../../business/figures.ts'
 import { priceOf, priceText } from '../../business/money.ts'
 import type { Product } from '../../business/records.ts'
-import { byClientId, createProduct, type ProductInput, setArchived, updateProduct } from '../../business/writes.ts'
+import {
+  byClientId,
+  createProduct,
+  type ProductInput,
+  setArchived,
+  updateProduct,
+} from '../../business/writes/index.ts'
 import { type Account, may, type PosEnv, posForbidden, posInvalid, posPage } from '../../contract.ts'
 import { answer, Body, companyOf, have, idOf, moment, type PosContext, placesOf } from './common.ts'
 import { performance } from './performance.ts'
