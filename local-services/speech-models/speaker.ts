@@ -3,7 +3,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 
 /** Samples a second of what the assistant sends. */
-export const SPEECH_RATE = 24_000
+const SPEECH_RATE = 24_000
 
 /** The files of a voice. */
 export interface VoiceFiles {
