@@ -38,7 +38,7 @@ export const StockCard = (props: CardProps & { currency: string }) => {
           ? 'Set the starting quantity and unit cost for each business location.'
           : 'Opening stock is not available for this role.'
       }
-      className={opens ? styles.lines : undefined}
+      flush={opens}
     >
       {opens ? (
         <OpeningStock {...props} />
