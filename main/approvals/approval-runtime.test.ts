@@ -235,6 +235,10 @@ it('settles a decision of the last start, without naming its request before', as
   )
 })
 
+/** A whole conversation is many steps, one after the other. */
+const CONVERSATION = 60_000
+const spoken = { timeout: 2 * CONVERSATION }
+
 /** The page plays what it is sent and speaks when it is listened to. */
 const takePart = ({ ask, events, send }: Running) => {
   const seen = new Set<ApprovalReviewEvent>()
@@ -251,18 +255,18 @@ const takePart = ({ ask, events, send }: Running) => {
   stops.push(() => clearInterval(timer))
 }
 
-it('decides by voice from the first word to the receipt', async () => {
+it('decides by voice from the first word to the receipt', spoken, async () => {
   const running = await start()
   takePart(running)
   switches.setAssistant({ hears: ['Approve because it is in the plan.', 'Confirm approval.'] })
   await running.ask('approvalReviewStart', { requestId: requestOf(running, 'Payment Entry') })
-  await vi.waitFor(async () => expect((await running.review()).phase).toBe('completed'))
+  await vi.waitFor(async () => expect((await running.review()).phase).toBe('completed'), CONVERSATION)
   await vi.waitFor(() => expect(running.audio.current).toBeNull())
   expect((await running.review()).message).toBe('Native decision completed: Approve. Current state: Approved.')
   expect(running.events.some(({ type }) => type === 'audio')).toBe(true)
 })
 
-it('renews a proof that is due before a spoken review begins, not in the midst of it', async () => {
+it('renews a proof that is due before a spoken review begins, not in the midst of it', spoken, async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   stops.push(() => vi.useRealTimers())
   const running = await start()
@@ -276,7 +280,7 @@ it('renews a proof that is due before a spoken review begins, not in the midst o
   switches.setAssistant({ hears: ['cancel'] })
   await running.ask('approvalReviewStart', { requestId })
   expect(running.access.currentSession()).not.toBe(before)
-  await vi.waitFor(async () => expect((await running.review()).message).toBe('Approval review canceled.'))
+  await vi.waitFor(async () => expect((await running.review()).message).toBe('Approval review canceled.'), CONVERSATION)
 })
 
 it('tells of new requests once, and only somebody who is not looking', async () => {

@@ -26,6 +26,8 @@ interface RealtimeServices {
 export class RealtimeService {
   private status: RealtimeStatus = 'offline'
   private closeSite: Stop | null = null
+  /** Whose connection it is, or is about to be. */
+  private session: DesktopSession | null = null
   private vyn: VynConnection | null = null
   private readonly telemetry: VynTelemetry
   private readonly reconciliation: VynReconciliation
@@ -54,8 +56,14 @@ export class RealtimeService {
     return this.status
   }
 
+  /** There is a connection for this very record, or will be in a moment: another would only miss something. */
+  serves(session: DesktopSession): boolean {
+    return this.session === session && (this.status === 'live' || this.status === 'connecting')
+  }
+
   connect(session: DesktopSession): void {
     this.disconnect()
+    this.session = session
     this.setStatus('connecting')
     this.reconciliation.begin()
     if (session.vyn) this.reconciliation.request()
@@ -70,6 +78,7 @@ export class RealtimeService {
   disconnect(): void {
     this.closeSite?.()
     this.closeSite = null
+    this.session = null
     this.closeVyn()
     this.setStatus('offline')
   }
@@ -79,8 +88,10 @@ export class RealtimeService {
     if (session.backend !== 'erpnext' || session.vyn?.source !== 'enterprise') return
     this.closeVyn()
     // The screens forget the status whenever the session is published anew, so they are told again.
-    if (this.closeSite) this.publishStatus()
-    else this.setStatus('connecting')
+    if (this.closeSite) {
+      this.session = session
+      this.publishStatus()
+    } else this.setStatus('connecting')
     this.reconciliation.begin()
     this.reconciliation.request()
     this.connectVyn(session, session.vyn, true)
@@ -234,7 +245,7 @@ export class RealtimeService {
   }
 
   /** Also when nothing has changed: each "live" makes the screens read anew. */
-  private publishStatus(): void {
+  publishStatus(): void {
     sendEvent(this.liveWindow, 'realtimeStatus', this.status)
   }
 }

@@ -8,7 +8,10 @@ import { type SessionBroker, VYN_RETRY_DELAY } from './broker.ts'
 const RETRY_WINDOW_MS = 60_000
 
 interface RealtimeBindingServices {
-  realtime: Pick<RealtimeService, 'connect' | 'disconnect' | 'reconnectEnterpriseVynAi' | 'setAuthExpiryHandler'>
+  realtime: Pick<
+    RealtimeService,
+    'connect' | 'disconnect' | 'publishStatus' | 'reconnectEnterpriseVynAi' | 'serves' | 'setAuthExpiryHandler'
+  >
   clock: Clock
   log: Log
 }
@@ -26,6 +29,7 @@ export class RealtimeBinding {
     services.realtime.setAuthExpiryHandler(() => void this.onRefusal())
   }
 
+  /** For a page, which takes over the connection that something in the background has made. */
   connect(): void {
     const { realtime } = this.services
     const session = this.broker.active
@@ -34,7 +38,8 @@ export class RealtimeBinding {
       return
     }
     assertRendererWorkspace(session)
-    realtime.connect(session)
+    if (realtime.serves(session)) realtime.publishStatus()
+    else realtime.connect(session)
   }
 
   disconnect(): void {
@@ -47,7 +52,7 @@ export class RealtimeBinding {
     if (enabled) owners.add(owner)
     else owners.delete(owner)
     const session = this.broker.active
-    if (!began || !session) return
+    if (!began || !session || this.services.realtime.serves(session)) return
     if (hasRendererWorkspace(session) || (session.backend === 'erpnext' && owners.has('native-approvals')))
       this.services.realtime.connect(session)
     else this.connectAssistant(session)

@@ -347,10 +347,12 @@ describe('realtime', () => {
     await signIn(auth.issue('vyn', 'ada'))
     binding.keepInBackground(true)
     binding.keepInBackground(true, 'native-approvals')
+    // A page takes it over as it is.
+    binding.connect()
     binding.disconnect()
-    expect(said).toEqual(['connect'])
+    expect(said).toEqual(['connect', 'status'])
     await broker.logout()
-    expect(said).toEqual(['connect', 'disconnect', 'clear ada'])
+    expect(said).toEqual(['connect', 'status', 'disconnect', 'clear ada'])
   })
 
   it('gives an account that reaches only the assistant only that connection', async () => {

@@ -183,9 +183,18 @@ export const scriptedSession = () => {
   const say = (event: string) => () => void said.push(event)
   const bound: { session: DesktopSession | null } = { session: null }
   const window = { destroyed: false, messages: { send: (channel: string) => said.push(channel) } }
+  let served: DesktopSession | null = null
   const realtime = {
-    connect: say('connect'),
-    disconnect: say('disconnect'),
+    connect(session: DesktopSession) {
+      served = session
+      said.push('connect')
+    },
+    disconnect() {
+      served = null
+      said.push('disconnect')
+    },
+    serves: (session: DesktopSession) => served === session,
+    publishStatus: say('status'),
     reconnectEnterpriseVynAi: say('reconnect assistant'),
     requestVynAiReconciliation: say('reconcile'),
     setAuthExpiryHandler: (handler: (reason: string) => void) => {

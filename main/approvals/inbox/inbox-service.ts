@@ -13,6 +13,8 @@ import { RecentSet } from './recent-set.ts'
 import { isApprovalWake } from './wake.ts'
 
 const WAKE_DELAY_MS = 400
+/** How long the first reading waits for the connection that tells of what changes after it. */
+const CONNECTING_MS = 2_000
 const MAX_PAGES = 10
 const ENOUGH_REQUESTS = 100
 const MAX_NOTIFIED = 500
@@ -56,6 +58,7 @@ export class ApprovalInboxService {
   private readonly wakes = new RecentSet(MAX_WAKES)
   private connection: NativeApprovalConnection | null = null
   private stopTimer: Stop | null = null
+  private connecting = false
   private refreshing: Promise<ApprovalInboxStatus> | null = null
   /** Something may have changed since the running refresh began. */
   private dirty = false
@@ -115,8 +118,11 @@ export class ApprovalInboxService {
         this.state.automaticSpokenPrompts = voiceSupported && (own?.automaticSpokenPrompts ?? false)
       }
       keepRealtime(this.keepsProcessAlive)
+      this.connecting = this.keepsProcessAlive
+      this.state.loading = this.connecting
       this.publish()
-      void this.refresh()
+      if (this.connecting) this.refreshAfter(CONNECTING_MS)
+      else void this.refresh()
     } catch {
       if (this.generation !== generation) return
       this.state.message = 'The native approval settings could not be loaded.'
@@ -171,14 +177,20 @@ export class ApprovalInboxService {
       this.dirty = true
       return
     }
-    this.stopTimer ??= this.options.clock.after(WAKE_DELAY_MS, () => {
-      this.stopTimer = null
-      void this.refresh()
-    })
+    if (this.connecting || !this.stopTimer) this.refreshAfter(WAKE_DELAY_MS)
+    this.connecting = false
+  }
+
+  private refreshAfter(delay: number): void {
+    this.stopTimer?.()
+    this.stopTimer = this.options.clock.after(delay, () => void this.refresh())
   }
 
   refresh(): Promise<ApprovalInboxStatus> {
     if (this.refreshing) return this.refreshing
+    this.stopTimer?.()
+    this.stopTimer = null
+    this.connecting = false
     const refreshing = this.reconcile(this.generation).finally(() => {
       if (this.refreshing !== refreshing) return
       this.refreshing = null

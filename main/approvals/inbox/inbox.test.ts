@@ -24,6 +24,7 @@ let waiting: ApprovalRequest[]
 let next: (cursor: string) => string | null
 let push: boolean
 let opened: number
+let inboxes: ApprovalInboxService[]
 
 const identity = { site: 'acme.test', actor: 'ada@acme.test', device: 'd', binding_digest: 'b' }
 const request = (name: string, version = '1') =>
@@ -74,6 +75,7 @@ const openInbox = async (changed: Partial<ApprovalInboxOptions> = {}) => {
     clock,
     ...changed,
   })
+  inboxes.push(inbox)
   await inbox.sessionChanged()
   await quiet()
   return { inbox, keepRealtime, notify }
@@ -86,8 +88,10 @@ beforeEach(async () => {
   next = () => null
   push = true
   opened = 0
+  inboxes = []
 })
 afterEach(async () => {
+  for (const inbox of inboxes) inbox.dispose()
   expect(clock.waits).toEqual([])
   await rm(folder, { recursive: true })
 })
@@ -129,6 +133,22 @@ it('takes a "no" at once, whatever is still being written', async () => {
   await Promise.all([on, off])
   expect(inbox.status().automaticSpokenPrompts).toBe(false)
   expect(JSON.parse(await readFile(join(folder, 'alerts.json'), 'utf8')).automaticSpokenPrompts).toBe(false)
+})
+
+it('reads once after a sign-in, as soon as it will be told of what changes later', async () => {
+  const { inbox } = await openInbox()
+  await inbox.configure({ enabled: true })
+  for (const connects of [true, false]) {
+    opened = 0
+    await inbox.sessionChanged()
+    expect([inbox.status().loading, opened]).toEqual([true, 0])
+    await clock.pass(300)
+    if (connects) inbox.wake()
+    await clock.pass(400)
+    expect(opened).toBe(connects ? 1 : 0)
+    await clock.pass(2_000)
+    expect([inbox.status().loading, opened]).toEqual([false, 1])
+  }
 })
 
 it('reads once for many wakes, once more for those that come meanwhile, and never unasked', async () => {

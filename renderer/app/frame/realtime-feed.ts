@@ -29,12 +29,14 @@ export const useRealtimeFeed = () => {
     if (!realtime) return
     const seen = new Set<string>()
     let connected = true
+    let heard = false
 
     const stops = [
       realtime.onStatus(status => {
         useAppStore.getState().setConnection(status)
-        // Whatever changed while there was no connection was not told.
-        if (status === 'live') void client.invalidateQueries({ type: 'active' })
+        // Whatever changed while there was no connection was not told. One that was there before the page misses nothing.
+        if (status === 'live' && heard) void client.invalidateQueries({ type: 'active' })
+        heard = true
       }),
       realtime.onEvent(event => {
         if (!isNewEvent(event, seen)) return
