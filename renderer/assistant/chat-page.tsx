@@ -61,10 +61,14 @@ export const VynAiPage = ({
     // A project stands in its place: it takes the focus as soon as it is there.
     else conversation.change({ pendingCaret: conversation.get().draft.length })
   }
+  const silence = () => {
+    pageVoice?.readAloud.stop()
+    pageVoice?.voice.stopNote()
+  }
   const openProject = (projectId: number) => {
     // They would go on unseen.
     live.stop()
-    pageVoice?.readAloud.stop()
+    silence()
     conversation.change({ projectPageId: projectId, error: '' })
     library.expandProject(projectId)
     void library.loadProjectFiles(projectId)
@@ -86,7 +90,7 @@ export const VynAiPage = ({
     isProject: projectId => library.get().projects.some(({ id }) => id === projectId),
     expandProject: library.expandProject,
     refreshProjects: () => void library.refreshProjects(),
-    stopReading: () => pageVoice?.readAloud.stop(),
+    stopReading: silence,
     stopLiveVoice: live.stop,
   })
 
