@@ -1,4 +1,4 @@
-// Voices on this computer: replies read aloud, the notes of a chat, and their settings.
+// The voice of the assistant: replies read aloud, the notes of a chat, live conversations, and their settings.
 export type { ChatVoice } from './chat-voice.ts'
 export type { LiveConversation } from './live/live-conversation.ts'
 export { VynAiLiveListening } from './live/panel/live-listening.tsx'
