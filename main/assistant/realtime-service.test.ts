@@ -280,7 +280,12 @@ describe('without them', () => {
       await clock.pass(5 * 60_000)
       expect(discoveries()).toBe(tries)
     }
+    realtime.reconnect()
+    await clock.pass(0)
+    expect(discoveries()).toBe(10)
+    expect(statuses.at(-1)).toBe('reconnecting')
     realtime.disconnect()
+    realtime.reconnect()
     expect(clock.waits).toEqual([])
   })
 

@@ -75,6 +75,11 @@ export class RealtimeService {
     }
   }
 
+  /** After a sleep nobody should wait until the old connections are found dead, and then for the next slow try. */
+  reconnect(): void {
+    if (this.session) this.connect(this.session)
+  }
+
   disconnect(): void {
     this.closeSite?.()
     this.closeSite = null

@@ -365,6 +365,7 @@ const startApplication = async (application: Application): Promise<void> => {
   application.setBackgroundAi(backgroundAi)
   life.onQuit(() => backgroundAi.dispose())
   life.onQuit(() => realtime.disconnect())
+  life.onQuit(platform.power.on('resume', () => realtime.reconnect()))
 
   mainWindow.allow(backgroundAi.shouldShowWindow())
 

@@ -48,10 +48,17 @@ export const useRealtimeFeed = () => {
         for (const queryKey of eventQueryKeys(event)) void client.invalidateQueries({ queryKey })
       }),
     ]
-    // After a refusal no status follows, and the badge would say "Connecting…" for ever.
-    realtime.connect().catch(() => connected && useAppStore.getState().setConnection('offline'))
+    const connect = () => {
+      // After a refusal no status follows, and the badge would say "Connecting…" for ever.
+      realtime.connect().catch(() => connected && useAppStore.getState().setConnection('offline'))
+    }
+    // The next try of its own may be minutes away.
+    const comeBack = () => useAppStore.getState().connection !== 'live' && connect()
+    connect()
+    window.addEventListener('online', comeBack)
     return () => {
       connected = false
+      window.removeEventListener('online', comeBack)
       for (const stop of stops) stop()
       realtime.disconnect().catch(() => undefined)
     }
