@@ -43,6 +43,10 @@ export const ReviewPanel = ({
   useEffect(() => {
     panel.current?.scrollIntoView({ block: 'start' })
   }, [viewId])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the button that led to each phase is gone or disabled
+  useEffect(() => {
+    panel.current?.focus({ preventScroll: true })
+  }, [viewId, phase])
 
   let decision: ReactNode = null
   if (mode === 'manual' && phase === 'reviewing')
@@ -90,7 +94,7 @@ export const ReviewPanel = ({
     )
 
   return (
-    <section ref={panel} className={styles.review} aria-label="Current native approval review">
+    <section ref={panel} tabIndex={-1} className={styles.review} aria-label="Current native approval review">
       <header>
         <h2>Current review</h2>
         <IconButton label="Close approval review" icon={X} onClick={() => void desk.dismiss(viewId)} />

@@ -1,5 +1,12 @@
 import type { LucideIcon } from 'lucide-react'
-import type { AnchorHTMLAttributes, ButtonHTMLAttributes, ReactNode, Ref } from 'react'
+import {
+  type AnchorHTMLAttributes,
+  type ButtonHTMLAttributes,
+  type ReactNode,
+  type Ref,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import styles from './button.module.css'
 import { classes } from './classes.ts'
 import { Spinner } from './spinner.tsx'
@@ -19,6 +26,16 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   children?: ReactNode
 }
 
+/** The browser takes the focus from a button that is disabled: the one that was pressed has it again afterwards. */
+const useFocusKept = (loading: boolean): void => {
+  const pressed = useRef<HTMLButtonElement>(null)
+  useLayoutEffect(() => {
+    const { activeElement, body } = document
+    if (loading) pressed.current = activeElement instanceof HTMLButtonElement ? activeElement : null
+    else if (activeElement === body) pressed.current?.focus()
+  }, [loading])
+}
+
 export const Button = ({
   variant = 'secondary',
   size = 'medium',
@@ -30,25 +47,28 @@ export const Button = ({
   className,
   children,
   ...rest
-}: ButtonProps) => (
-  <button
-    type="button"
-    {...rest}
-    disabled={disabled || loading}
-    aria-busy={loading || undefined}
-    className={classes(
-      styles.button,
-      styles[variant],
-      styles[size],
-      iconOnly && styles.iconOnly,
-      wide && styles.wide,
-      className,
-    )}
-  >
-    {Icon && (loading ? <Spinner /> : <Icon />)}
-    {children}
-  </button>
-)
+}: ButtonProps) => {
+  useFocusKept(loading)
+  return (
+    <button
+      type="button"
+      {...rest}
+      disabled={disabled || loading}
+      aria-busy={loading || undefined}
+      className={classes(
+        styles.button,
+        styles[variant],
+        styles[size],
+        iconOnly && styles.iconOnly,
+        wide && styles.wide,
+        className,
+      )}
+    >
+      {Icon && (loading ? <Spinner /> : <Icon />)}
+      {children}
+    </button>
+  )
+}
 
 /** For a link that looks like a button, with its icon before the words. */
 export const buttonLook = classes(styles.button, styles.secondary, styles.asLink)

@@ -2,6 +2,7 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
+import { Button } from './button.tsx'
 import { ConfirmDialog, Dialog } from './dialog.tsx'
 
 afterEach(cleanup)
@@ -113,4 +114,15 @@ it('closes a question beside it without its layer, which keeps the focus after a
   await user.click(remove)
   await user.click(await screen.findByRole('button', { name: 'Yes' }))
   await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Close' })))
+})
+
+it('gives a button that was pressed the focus back once its work is done', () => {
+  const { rerender } = render(<Button>Save</Button>)
+  const button = screen.getByRole('button')
+  button.focus()
+  rerender(<Button loading>Save</Button>)
+  // As the browser does with whatever is disabled.
+  button.blur()
+  rerender(<Button>Save</Button>)
+  expect(document.activeElement).toBe(button)
 })

@@ -36,7 +36,7 @@ const project = (id: number, name: string): VynAiProject => ({
 })
 
 const open = async (chats = [chat(1, 'Who owes us'), chat(2, 'Accruals', { project_id: 5 })]) => {
-  const { conversation } = await openPage()
+  const { assistant, conversation } = await openPage()
   conversation.changeChats(() => chats)
   const updateChat = vi.fn<LibraryService['updateChat']>(() => new Promise(() => undefined))
   const service = {
@@ -62,7 +62,16 @@ const open = async (chats = [chat(1, 'Who owes us'), chat(2, 'Accruals', { proje
     return screen.findByRole('menu', { name: `Options for ${title}` })
   }
   const user = userEvent.setup()
-  return { conversation, library, updateChat, onDeleteChat, user, menuOf, close: () => rerender(rail(false)) }
+  return {
+    assistant,
+    conversation,
+    library,
+    updateChat,
+    onDeleteChat,
+    user,
+    menuOf,
+    close: () => rerender(rail(false)),
+  }
 }
 
 it('groups chats by the days since they were used', () => {
@@ -99,10 +108,14 @@ it('finds chats by their titles, in projects and in the archive too', async () =
 })
 
 it('says why no chat is listed', async () => {
-  const { conversation } = await open([chat(2, 'Accruals', { project_id: 5 })])
+  const { assistant, conversation } = await open([chat(2, 'Accruals', { project_id: 5 })])
   expect(screen.getByText('Every chat is in a project.')).toBeDefined()
   act(() => conversation.changeChats(() => []))
   expect(screen.getByText(/No conversations yet/)).toBeDefined()
+  vi.spyOn(assistant.service, 'chats').mockRejectedValue(new Error('Vyn AI could not be reached.'))
+  await act(() => conversation.refreshChats())
+  expect(screen.queryByText(/No conversations yet/)).toBeNull()
+  expect(screen.getByText('Vyn AI could not be reached.')).toBeDefined()
 })
 
 it.each([

@@ -159,7 +159,10 @@ const Unfiled = ({
   today: number
 }) => {
   const isLoading = useConversationState(state => state.historyLoading)
+  const failed = useConversationState(state => state.historyError !== '')
   if (isLoading) return <RailLoading>Loading chats…</RailLoading>
+  // There may be many: the reason stands below.
+  if (!hasChats && failed) return null
   if (!hasChats)
     return (
       <RailNote>
