@@ -8,6 +8,8 @@ const tones: Record<string, Tone> = {
   due: 'danger',
   partial: 'warning',
   'partly-paid': 'warning',
+  'low-stock': 'warning',
+  inactive: 'neutral',
   draft: 'neutral',
 }
 

@@ -1,10 +1,13 @@
 import { Badge, Button, classes, formatQuantity, Spinner, useReading } from '../kit/index.ts'
+import { useAppStore } from '../shell/index.ts'
 import styles from './record-detail.module.css'
 import { useStockHistory } from './record-reads.ts'
 
 /** How a product's stock came to be what it is. */
 export const InventoryHistory = ({ id, enabled }: { id: string; enabled: boolean }) => {
   const { query, movements, total } = useStockHistory(id, enabled)
+  // Vyn POS doesn't say what was left after a movement.
+  const hasBalances = useAppStore(state => state.session?.backend !== 'vyn')
   const { loading, error, retry, nextProblem } = useReading(query)
   const { hasNextPage, isFetchingNextPage, fetchNextPage } = query
   const count = movements.length
@@ -44,7 +47,7 @@ export const InventoryHistory = ({ id, enabled }: { id: string; enabled: boolean
             </span>
             <span>
               <strong>{warehouse}</strong>
-              <small>Balance {formatQuantity(balance)}</small>
+              {hasBalances && <small>Balance {formatQuantity(balance)}</small>}
             </span>
           </li>
         ))}
