@@ -54,6 +54,14 @@ it('takes a send once, however often it comes', async () => {
   expect((await desk.get('/chats')).chats.filter(({ title }: Json) => title === 'How are sales?')).toHaveLength(1)
 })
 
+it('writes the e-mail for an invoice to whom it is for', async () => {
+  const desk = await Desk.atPos(services)
+  const sale = services.book.sales.find(({ draft, companyId }) => !draft && companyId === 1)
+  const name = services.book.contactName(sale?.customerId ?? 0)
+  const { body } = await desk.ask(`Email invoice ${sale?.key} to ${name}`)
+  expect(body).toContain(`**Subject:** Invoice ${sale?.key}\n\nDear ${name},`)
+})
+
 describe('a draft invoice', () => {
   const drafted = () => services.book.sales.filter(({ remarks }) => remarks === 'Drafted by Vyn AI')
 

@@ -147,6 +147,7 @@ class Generator {
       const box = name
         .normalize('NFD')
         .toLowerCase()
+        .replace(/\p{M}/gu, '')
         .replace(/[^a-z]+/g, '.')
       const contact: Contact = {
         ...stamped(id, book.nextKey(kind === 'customer' ? 'CUST' : 'SUPP'), this.start),

@@ -1,3 +1,4 @@
+import { seesPlace } from '../../business/access.ts'
 import type { Contact } from '../../business/records.ts'
 import { chooseCustomer, leadingCustomer } from '../names.ts'
 import { dayName } from '../period.ts'
@@ -53,6 +54,25 @@ const reminder = (task: Task, customer: Contact): Letter | null => {
   }
 }
 
+/** To go with the invoice of that number. */
+const accompanying = (task: Task, key: string): Letter | null => {
+  const { book, account } = task
+  const sale = book.sales.find(one => one.key === key && !one.draft && seesPlace(account, one))
+  const customer = sale && book.contact(sale.customerId)
+  if (!sale || !customer) return null
+  const money = (value: number) => amount(value, book.company(sale.companyId).currency)
+  const open = sale.total - sale.paid
+  const state = open > 0 ? `${money(open)} of it is open until ${dayName(sale.dueDate)}.` : 'It is paid; thank you.'
+  return {
+    subject: `Invoice ${sale.key}`,
+    text: signed(
+      task,
+      customer,
+      `here is invoice ${sale.key} of ${dayName(sale.date)} for ${money(sale.total)}. ${state}`,
+    ),
+  }
+}
+
 const about = (task: Task, customer: Contact, topic: string): Letter => {
   if (topic === THANKS || /\bthank/i.test(topic)) {
     const last = task.book.sales.find(one => one.customerId === customer.id && !one.draft)
@@ -94,6 +114,9 @@ export const writeEmail: Skill = {
         text,
       )?.[1] ?? ''
     const end = 'Nothing has been sent.'
+    const key = /\bremind/i.test(text) ? undefined : /\b[A-Z]+-\d{4}-\d+\b/i.exec(text)?.[0].toUpperCase()
+    const covering = key && (await task.step('records', 'Look up the invoice', () => accompanying(task, key)))
+    if (covering) return { body: `${shown(covering)}\n\n---\n\n${end}`, whole: true }
     if (/^(each|all|every\w*|them|those)\b/i.test(order)) {
       const { companies, account, book } = task
       const late = await task.step('records', 'Read the open sales invoices', () =>
