@@ -147,6 +147,8 @@ export interface WindowEvents {
    */
   crashed: [end: { reason: string; exitCode: number }]
   unresponsive: []
+  /** The page has asked where files lie that the user gave it. */
+  filesGiven: [paths: string[]]
   show: []
   hide: []
   focus: []

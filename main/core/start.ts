@@ -13,7 +13,7 @@ import {
 import { registerCommunications } from '../communications/index.ts'
 import { createComputerControl, registerComputerControlIpc } from '../computer-control/index.ts'
 import { DocumentOutputs, registerDocumentOutput } from '../document-output/index.ts'
-import { FilesService, registerFilesIpc } from '../files/index.ts'
+import { FilesService, GivenPaths, registerFilesIpc } from '../files/index.ts'
 import { ApiClient, DashboardCache, registerChosenFiles } from '../gateway/index.ts'
 import { registerVynAiMemoryIpc } from '../memories/index.ts'
 import { registerAccountDeletion, registerIpc } from '../session/index.ts'
@@ -61,6 +61,7 @@ interface Application {
   auth: AuthService
   requests: RequestRegistry
   mainWindow: MainWindow
+  givenPaths: GivenPaths
   /** Where the compiled code lies: the folders "main", "renderer" and "bridge". */
   codeFolder: string
   handleDeepLink(argv: readonly string[]): void
@@ -85,6 +86,7 @@ export const runApplication = async (
   })
   const auth = new AuthService({ store, config, http, clock, log, facts, opener })
   const requests: RequestRegistry = new RequestRegistry(() => mainWindow.live())
+  const givenPaths = new GivenPaths()
   const mainWindow = new MainWindow({
     facts,
     windows: platform.windows,
@@ -93,7 +95,10 @@ export const runApplication = async (
     log,
     bridgeScript: join(codeFolder, 'bridge', 'bridge.js'),
     icon: join(facts.applicationRoot, 'build', 'icon.png'),
-    connect: window => requests.attach(window),
+    connect(window) {
+      requests.attach(window)
+      window.on('filesGiven', givenPaths.add)
+    },
     fail: reason => life.fail(reason),
   })
   const handleDeepLink = (argv: readonly string[]): void => {
@@ -126,6 +131,7 @@ export const runApplication = async (
       auth,
       requests,
       mainWindow,
+      givenPaths,
       codeFolder,
       handleDeepLink,
       setBackgroundAi: runtime => {
@@ -202,7 +208,8 @@ const startApplication = async (application: Application): Promise<void> => {
         registerCommunications(requests, { access, broker, business, outputs, api, dialogs, liveWindow })
         registerChosenFiles(requests, { currentSession: () => broker.active, dialogs, liveWindow })
         const files = new FilesService(api)
-        registerFilesIpc(requests, { broker, files, dialogs, opener, liveWindow, temporary: facts.temporary })
+        const { givenPaths: given } = application
+        registerFilesIpc(requests, { broker, files, dialogs, opener, liveWindow, given, temporary: facts.temporary })
       },
       ({ access, broker, proofs }) => {
         const { dialogs, opener } = platform

@@ -13,6 +13,7 @@ import {
 } from '../../shared/file-names.ts'
 import type { WorkspaceFileItem } from '../../shared/workspace-files.ts'
 import type { DesktopSession } from '../identity/index.ts'
+import type { GivenPaths } from './given-paths.ts'
 
 const FILE_NOT_AVAILABLE = 'That file is not available.'
 const LONGEST_LOCAL_PATH = 4_096
@@ -69,11 +70,15 @@ export const fileItem = (session: DesktopSession, value: unknown): WorkspaceFile
   }
 }
 
-export const localPaths = (value: unknown, maximum: number): string[] => {
+export const localPaths = (value: unknown, maximum: number, given: GivenPaths): string[] => {
   if (!Array.isArray(value) || value.length === 0 || value.length > maximum)
     throw new Error(`Choose between 1 and ${maximum.toLocaleString('en-US')} files.`)
   const isPath = (path: unknown) =>
-    typeof path === 'string' && path !== '' && path.length <= LONGEST_LOCAL_PATH && !path.includes('\0')
+    typeof path === 'string' &&
+    path !== '' &&
+    path.length <= LONGEST_LOCAL_PATH &&
+    !path.includes('\0') &&
+    given.has(path)
   if (!value.every(isPath)) throw new Error('That file path is not available.')
   return value
 }

@@ -1,4 +1,13 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, it, onTestFinished } from 'vitest'
@@ -8,6 +17,7 @@ import { scriptedRequests } from '../core/scripted-requests.ts'
 import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import { posSession, siteSession } from '../identity/scripted-sessions.ts'
 import { type FilesApi, FilesService } from './files-service.ts'
+import { GivenPaths } from './given-paths.ts'
 import { registerFilesIpc } from './register.ts'
 
 const documents = (capability: string): DesktopSession => ({
@@ -20,6 +30,7 @@ const stored = { name: 'f1', fileName: 'a.txt', folder: 'Home', fileSize: 4, mod
 let session: DesktopSession | null
 let platform: MemoryPlatform
 let home: string
+let given: GivenPaths
 let sent: unknown[]
 /** Runs while the workspace is at work on a request. */
 let meanwhile: () => void
@@ -30,6 +41,8 @@ beforeEach(() => {
   platform = createMemoryPlatform()
   home = mkdtempSync(join(tmpdir(), 'orvanta-files-test-'))
   onTestFinished(() => rmSync(home, { recursive: true }))
+  given = new GivenPaths()
+  given.add(['/a'])
   sent = []
   meanwhile = () => {}
   const answer = async (...request: unknown[]) => {
@@ -54,6 +67,7 @@ beforeEach(() => {
     dialogs: platform.dialogs,
     opener: platform.opener,
     liveWindow: () => null,
+    given,
     temporary: home,
   })
 })
@@ -108,15 +122,36 @@ it('looks at a file before it reads and sends it', async () => {
   const put = (name: string, size: number) => {
     writeFileSync(join(home, name), '')
     truncateSync(join(home, name), size)
+    given.add([join(home, name)])
     return { paths: [join(home, name)] }
   }
   await expect(ask('filesUploadPaths', put('run.sh', 1))).rejects.toThrow('not permitted for security reasons')
   await expect(ask('filesUploadPaths', put('a', 0))).rejects.toThrow('That file is empty.')
   // No memory could take this one.
   await expect(ask('filesUploadPaths', put('b', 2 ** 43))).rejects.toThrow('Files may be at most 26 MB.')
+  given.add([home])
   await expect(ask('filesUploadPaths', { paths: [home] })).rejects.toThrow('Orvanta could not read this file.')
   expect(sent).toEqual([])
   expect(await ask('filesUploadPaths', put('c', 5))).toMatchObject({ items: [{ name: 'f1' }], skipped: [] })
+})
+
+it('touches no file of this computer that the user has not given', async () => {
+  const [secret, folder] = [join(home, 'secret'), join(home, 'picked')]
+  mkdirSync(folder)
+  for (const path of [secret, join(folder, 'a.txt')]) writeFileSync(path, 'text')
+  symlinkSync(secret, join(folder, 'link.txt'))
+  const refused = async (key: RequestKey, path: string) =>
+    expect(ask(key, { paths: [path] })).rejects.toThrow('That file path is not available.')
+  for (const path of [secret, folder]) await refused('filesPlanUpload', path)
+
+  platform.script.openFiles = [folder]
+  expect(await ask('filesSelectFolder')).toBe(folder)
+  await refused('filesUploadPaths', join(folder, 'a.txt'))
+  expect(await ask('filesPlanUpload', { paths: [folder] })).toMatchObject({ files: [{ name: 'a.txt' }] })
+  for (const path of [secret, `${folder}/../secret`, join(folder, 'link.txt')]) await refused('filesUploadPaths', path)
+  expect(sent).toEqual([])
+  await ask('filesUploadPaths', { paths: [join(folder, 'a.txt')] })
+  expect(sent).toHaveLength(1)
 })
 
 it('saves a download where the user says', async () => {

@@ -9,6 +9,7 @@ import { assertRendererWorkspace } from '../gateway/index.ts'
 import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import type { SessionParts } from '../session/index.ts'
 import { type FilesService, FOLDER_DOWNLOAD } from './files-service.ts'
+import type { GivenPaths } from './given-paths.ts'
 import { fileItem, folderFor, listInput, localPaths, recordName, recordNames, searchInput, typedName } from './input.ts'
 import { copyName, localName, writeCopy } from './opened-copies.ts'
 import { planUpload } from './upload-plan.ts'
@@ -19,6 +20,7 @@ interface FilesIpcServices {
   dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>
   opener: Pick<Opener, 'path'>
   liveWindow: LiveWindow
+  given: GivenPaths
   temporary: string
 }
 
@@ -40,7 +42,7 @@ const nothing = (sentence: string) => (value: unknown) => {
 /** Everything that the screens do with the files of the workspace. */
 export const registerFilesIpc = (
   requests: Requests,
-  { broker, files, dialogs, opener, liveWindow, temporary }: FilesIpcServices,
+  { broker, files, dialogs, opener, liveWindow, given, temporary }: FilesIpcServices,
 ): void => {
   /** Runs `act` with the session that the request belongs to. */
   const handle = <K extends RequestKey, T = unknown>(
@@ -100,7 +102,9 @@ export const registerFilesIpc = (
       const filters = [{ name: 'All files', extensions: ['*'] }]
       const paths = await dialogs.openFiles({ title: 'Upload files', multiple: true, filters }, owner())
       assertStillActive(session, 'file selection')
-      return (paths ?? []).slice(0, MAXIMUM_PATHS)
+      const picked = (paths ?? []).slice(0, MAXIMUM_PATHS)
+      given.add(picked)
+      return picked
     },
     nothing('This file request is not supported.'),
   )
@@ -109,6 +113,7 @@ export const registerFilesIpc = (
     async session => {
       const paths = await dialogs.openFiles({ title: 'Upload a folder', folders: true }, owner())
       assertStillActive(session, 'folder selection')
+      given.add(paths ?? [])
       return paths?.[0] ?? null
     },
     nothing('This folder request is not supported.'),
@@ -116,13 +121,14 @@ export const registerFilesIpc = (
   const UPLOAD_INVALID = 'That upload request is invalid.'
   handle('filesPlanUpload', async (session, value) => {
     const { paths } = exactObject(value, ['paths'], UPLOAD_INVALID)
-    const plan = await planUpload(localPaths(paths, MAXIMUM_PATHS))
+    const plan = await planUpload(localPaths(paths, MAXIMUM_PATHS, given))
     assertStillActive(session, 'upload')
+    given.add(plan.files.map(({ path }) => path))
     return plan
   })
   handle('filesUploadPaths', async (session, value) => {
     const input = exactObject(value, ['paths', 'folder', 'extract'], UPLOAD_INVALID)
-    const paths = localPaths(input.paths, FILES_MAX_UPLOAD_FILES)
+    const paths = localPaths(input.paths, FILES_MAX_UPLOAD_FILES, given)
     const folder = folderFor(session, input.folder)
     const { extract = false } = input
     if (typeof extract !== 'boolean') throw new Error(UPLOAD_INVALID)

@@ -284,7 +284,14 @@ class MemoryWindow implements AppWindow {
         })
       },
       listen: (channel, listener) => heard.on(channel, listener),
-      pathsOf: async files => files.map(file => (file as { path?: string }).path ?? ''),
+      pathsOf: async files => {
+        const paths = files.map(file => (file as { path?: string }).path ?? '')
+        this.emit(
+          'filesGiven',
+          paths.filter(path => path !== ''),
+        )
+        return paths
+      },
       expose: (name, value) => {
         freeze(value)
         Object.defineProperty(globals, name, { value, enumerable: true })

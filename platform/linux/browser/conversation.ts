@@ -12,6 +12,8 @@ export interface Requested {
   told(what: Told, about: string): void
   /** Whether the page may listen. Resolves once the browser knows. */
   microphone(open: boolean): Promise<void>
+  /** Before the page learns where they lie. */
+  filesGiven(paths: string[]): void
 }
 
 type Answerer = Parameters<PageMessages['onRequest']>[0]
@@ -131,7 +133,12 @@ export class Conversation implements PageMessages {
         return this.answerer(sender, channel, ...value)
       })
     } else if (message[0] === 'signal') this.signals.emit(sender, message[1], message[2])
-    else if (message[0] === 'paths') this.answer(port, message[1], () => port.paths(message[1]))
+    else if (message[0] === 'paths')
+      this.answer(port, message[1], async () => {
+        const paths = await port.paths(message[1])
+        this.requested.filesGiven(paths.filter(path => path !== ''))
+        return paths
+      })
     else if (message[0] === 'microphone') {
       this.listening++
       this.answer(port, message[1], () => this.requested.microphone(true))

@@ -317,6 +317,8 @@ it('leaves zoom to the browser where the menu has it', async () => {
 
 it('tells the page where dropped files lie, and drops them nowhere else', async () => {
   const path = join(application.folder, 'a b.txt')
+  const given = vi.fn()
+  window.on('filesGiven', given)
   await page.evaluate(() => {
     const target = document.querySelector('#drop') as HTMLElement
     target.addEventListener('dragover', event => event.preventDefault())
@@ -336,6 +338,7 @@ it('tells the page where dropped files lie, and drops them nowhere else', async 
   await drop(20)
   await drop(200)
   await vi.waitFor(async () => expect(await page.evaluate('paths')).toEqual([path, '']))
+  expect(given.mock.calls).toEqual([[[path]]])
   expect(await seen()).toEqual([id()])
   expect(window.url).toBe('app://bundle/index.html')
 })

@@ -87,7 +87,11 @@ export class ChromiumWindow implements AppWindow {
     this.messages = new Conversation(
       this,
       context.files,
-      { told: (what, about) => this.perform(what, about), microphone: open => this.permit(open) },
+      {
+        told: (what, about) => this.perform(what, about),
+        microphone: open => this.permit(open),
+        filesGiven: paths => this.emit('filesGiven', paths),
+      },
       context.log,
     )
   }
