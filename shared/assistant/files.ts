@@ -15,7 +15,8 @@ import {
 import { MAX_ATTACHMENT_BYTES } from './limits.ts'
 
 export const ATTACHMENT_ID = UUID_PATTERN
-export const PROJECT_FILE_ID = /^[A-Za-z0-9._:-]{1,80}$/
+/** It stands in addresses, where dots alone would lead elsewhere. */
+export const PROJECT_FILE_ID = /^(?!\.{1,2}$)[A-Za-z0-9._:-]{1,80}$/
 
 const name = later(() => z.string().max(190).overwrite(withoutControlCharacters).trim().min(1))
 const mediaType = later(() =>

@@ -37,7 +37,7 @@ const readChange = (value: unknown): { id: number; patch: VynAiChatPatch } => {
 
 /** Where a page of messages begins: the number with which the value begins, else the first message. */
 const readAfter = (value: unknown): number => {
-  const after = Number.parseInt(String(value ?? 0), 10)
+  const after = Number.parseInt(typeof value === 'string' || typeof value === 'number' ? `${value}` : '0', 10)
   return Number.isSafeInteger(after) && after > 0 ? after : 0
 }
 

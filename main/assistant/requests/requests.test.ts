@@ -52,6 +52,8 @@ describe('a request', () => {
     ['vynAiUpdateProject', { projectId: 7, description: 'x'.repeat(2_001) }, 'A project description may be at most'],
     ['vynAiAddProjectFile', { projectId: 7, attachmentId: 'a/b' }, 'That attachment is not available.'],
     ['vynAiRemoveProjectFile', { projectId: 7, attachmentId: 'a/b' }, 'That file is not available.'],
+    // As part of an address it would name the project.
+    ['vynAiRemoveProjectFile', { projectId: 7, attachmentId: '..' }, 'That file is not available.'],
   ])('%s %j is refused before anything is sent', async (key, input, sentence) => {
     const { ask, said, sent } = scriptedAssistant()
     await expect(ask(key, input)).rejects.toThrow(sentence)
