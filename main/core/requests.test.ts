@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs'
 import { describe, expect, it, vi } from 'vitest'
 import type { AppWindow, PageMessages, Sender } from '../../platform/index.ts'
 import { noInput, RequestRegistry, sendEvent } from './requests.ts'
@@ -27,6 +28,18 @@ const createWindow = () => {
 }
 
 describe('requests', () => {
+  it.each<[failure: () => unknown, sentence: string]>([
+    [() => writeFileSync('/dev/null/export.csv', ''), 'A file of this computer could not be used.'],
+    [() => readFileSync('/nowhere/secret'), 'That file or folder is no longer there.'],
+    [() => Promise.reject(new Error('Choose a file.')), 'Choose a file.'],
+  ])('%s fails with a sentence, not with the words of the system', async (act, sentence) => {
+    const page = createWindow()
+    const registry = new RequestRegistry(() => page.window)
+    registry.attach(page.window)
+    registry.handle('voiceSpeakCancel', noInput, act)
+    await expect(page.ask('orvanta:voice:speak:cancel')).rejects.toThrow(new Error(sentence))
+  })
+
   it('checks the sender before it reads the input', async () => {
     const page = createWindow()
     const registry = new RequestRegistry(() => page.window)

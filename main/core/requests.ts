@@ -1,5 +1,6 @@
 import type { AppWindow, Sender, Stop } from '../../platform/index.ts'
 import { channels, type EventKey, type OneWayKey, type RequestKey, requestChannels } from '../../shared/channels.ts'
+import { withoutSystemWords } from '../../shared/failures.ts'
 import type { Gets, Payload } from '../../shared/messages.ts'
 
 type Answer<K extends RequestKey> = Gets<K> | Promise<Gets<K>>
@@ -84,7 +85,11 @@ export class RequestRegistry implements Requests {
       window.messages.onRequest(async (from, channel, ...value) => {
         const handler = this.handlers.get(channel)
         if (!handler) throw new Error('This request is not available.')
-        return handler(from, value[0])
+        try {
+          return await handler(from, value[0])
+        } catch (failure) {
+          throw withoutSystemWords(failure)
+        }
       }),
       window.messages.onSignal((from, channel, value) => {
         try {

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { DownloadProgress, Facts, Release, Stop, UpdateClient } from '../../platform/index.ts'
 import type { ReleaseChannel } from '../../shared/config.ts'
+import { withoutSystemWords } from '../../shared/failures.ts'
 import type { UpdateState } from '../../shared/updates.ts'
 import { type Clock, errorText, type LiveWindow, type Log, noInput, type Requests, sendEvent } from '../core/index.ts'
 import { PendingUpdate } from './pending-update.ts'
@@ -225,10 +226,10 @@ export class UpdateService {
 
   private onFailure(failure: unknown): void {
     if (this.stopped) return
-    const error = errorText(failure)
+    const error = errorText(withoutSystemWords(failure))
     const manual = this.endCheck()
     this.showProgress(null)
-    this.services.log('warn', 'Orvanta update failed', { message: error, manual, installing: false })
+    this.services.log('warn', 'Orvanta update failed', { message: errorText(failure), manual, installing: false })
     if (this.finishing) {
       this.after('retry', FINISH_RETRY_MS, () => {
         if (this.finishing) return this.check(false)
@@ -266,8 +267,8 @@ export class UpdateService {
         await client.quitAndInstall({ silent })
       } catch (failure) {
         this.installing = null
-        const error = errorText(failure)
-        log('warn', 'Orvanta quitAndInstall failed', { message: error })
+        const error = errorText(withoutSystemWords(failure))
+        log('warn', 'Orvanta quitAndInstall failed', { message: errorText(failure) })
         this.tell({ status: 'error', error, manual: installing.manual, version: this.staged?.version })
       }
     })

@@ -122,6 +122,12 @@ it('asks for the manifest at most every 15 minutes and lives on its copy without
   expect(await createStore().snapshot()).toEqual({ manifestLoaded: false, error: unreachable, models: [] })
 })
 
+it('says of a web page in place of the manifest what the user can understand', async () => {
+  server['manifest.json'] = () => new Response('<html>Sign in to this network</html>')
+  const error = 'The voice model manifest is not in a format this version of Orvanta understands.'
+  expect(await createStore().snapshot()).toEqual({ manifestLoaded: false, error, models: [] })
+})
+
 it('never goes back to progress that is past', async () => {
   const store = createStore()
   await store.manifest()

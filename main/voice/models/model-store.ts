@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { messageOf } from '../../../shared/failures.ts'
+import { messageOf, withoutSystemWords } from '../../../shared/failures.ts'
 import { fields, parseJson } from '../../../shared/plain-checks.ts'
 import type { VoiceModelPhase, VoiceModelSnapshot, VoiceModelStatus } from '../../../shared/voice.ts'
 import { type Log, StateFile } from '../../core/index.ts'
@@ -195,7 +195,7 @@ export class VoiceModelStore {
       return keep(manifest)
     } catch (failure) {
       const stored = await file.read()
-      const reason = messageOf(failure, UNREADABLE)
+      const reason = messageOf(withoutSystemWords(failure), UNREADABLE)
       try {
         if (stored.kind !== 'content') throw failure
         const manifest = parseVoiceModelManifest(parseJson(stored.text))
@@ -226,7 +226,7 @@ export class VoiceModelStore {
       text += decoder.decode(chunk, { stream: true })
       if (text.length > MANIFEST_MAX_BYTES) throw new Error('The voice model manifest is larger than expected.')
     }
-    return parseVoiceModelManifest(JSON.parse(text + decoder.decode()))
+    return parseVoiceModelManifest(parseJson(text + decoder.decode()))
   }
 
   private async install(entry: VoiceModelEntry, report: () => Promise<void>): Promise<void> {
@@ -270,7 +270,7 @@ export class VoiceModelStore {
       this.log('info', 'Voice model ready', { id })
     } catch (failure) {
       await Promise.allSettled([partial, archive, staging].map(remove))
-      const message = messageOf(failure, 'The voice model could not be installed.')
+      const message = messageOf(withoutSystemWords(failure), 'The voice model could not be installed.')
       await update('error', 0, message)
       this.log('warn', 'Voice model install failed', { id, message })
       throw new Error(message, { cause: failure })

@@ -1,6 +1,6 @@
 // Decompressing keeps a thread busy for seconds, so it has one of its own. This file is both sides of it.
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
-import { errorText } from '../../../shared/failures.ts'
+import { errorText, withoutSystemWords } from '../../../shared/failures.ts'
 import { type ExtractModelArchive, extractModelArchive } from './unpack.ts'
 
 interface Job {
@@ -38,6 +38,6 @@ if (!isMainThread && parentPort) {
     tell({ progress })
   }).then(
     () => tell({ done: true }),
-    failure => tell({ failure: errorText(failure) }),
+    failure => tell({ failure: errorText(withoutSystemWords(failure)) }),
   )
 }
