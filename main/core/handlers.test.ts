@@ -1,19 +1,65 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { startRoutedServices } from '../../local-services/routed-services.ts'
 import { createMemoryPlatform } from '../../platform/memory/index.ts'
-import { oneWayChannels, requestChannels } from '../../shared/channels.ts'
+import { oneWayChannels, type RequestKey, requestChannels } from '../../shared/channels.ts'
+import type { Http } from './http.ts'
 import { ManualClock } from './manual-clock.ts'
-import { RequestRegistry } from './requests.ts'
+import { noInput, RequestRegistry } from './requests.ts'
 import { runApplication } from './start.ts'
+
+const services = await startRoutedServices()
+
+const start = async (http?: Http) => {
+  const log = vi.fn()
+  const platform = createMemoryPlatform({ log })
+  onTestFinished(async () => {
+    platform.life.quit()
+    await platform.ended
+  })
+  await runApplication(platform, { log, clock: new ManualClock(), http })
+  return platform
+}
 
 it('answers every request of the channel table once it runs, and hears every one-way message', async () => {
   const handle = vi.spyOn(RequestRegistry.prototype, 'handle')
   const listen = vi.spyOn(RequestRegistry.prototype, 'listen')
-  const log = vi.fn()
-  const platform = createMemoryPlatform({ log })
-  const http = async () => Promise.reject(new Error('There is no network here'))
-  await runApplication(platform, { log, clock: new ManualClock(), http })
+  await start(async () => Promise.reject(new Error('There is no network here')))
   expect(handle.mock.calls.map(([key]) => key).sort()).toEqual(Object.keys(requestChannels).sort())
   expect(listen.mock.calls.map(([key]) => key).sort()).toEqual(Object.keys(oneWayChannels).sort())
-  platform.life.quit()
-  await platform.ended
+})
+
+/** Whatever these are sent, they make the best of it. */
+const lenient: RequestKey[] = [
+  'computerControlAudit',
+  'liveVoiceCapabilities',
+  'sessionTwoFactorCancel',
+  'voiceEnsureModels',
+  'vynAiJobs',
+  'vynAiSaveSettings',
+]
+const systemWords = /^Cannot |undefined|is not (a function|iterable)|\[object|\bE[A-Z]{4,}\b/
+
+it.each(['vyn', 'erpnext'])('refuses senseless input in words, whatever is asked for at %s', async provider => {
+  const handle = vi.spyOn(RequestRegistry.prototype, 'handle').mockClear()
+  const platform = await start()
+  const window = await vi.waitFor(() => platform.browser.opened.find(({ url }) => url !== '') ?? Promise.reject())
+  const ask = (key: RequestKey, value: unknown) =>
+    platform.browser.page(window).shell.request(requestChannels[key], value)
+  const [siteUrl] = services.workspaces
+  const account = { provider, username: 'mara', password: services.password, siteUrl }
+  expect(await ask('sessionLogin', account)).toMatchObject({ kind: 'authenticated' })
+
+  const reading = handle.mock.calls.filter(([key, read]) => read !== noInput && !lenient.includes(key))
+  expect(reading.length).toBeGreaterThan(100)
+  const faults: unknown[] = []
+  for (const [key] of reading) {
+    for (const value of [7, '../..', [[]], { toString: 1 }]) {
+      const outcome = await ask(key, value).then(
+        () => 'accepted',
+        (failure: Error) => failure.message,
+      )
+      if (outcome === 'accepted' || systemWords.test(outcome)) faults.push([key, value, outcome])
+    }
+  }
+  expect(faults).toEqual([])
 })

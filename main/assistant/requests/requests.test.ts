@@ -16,6 +16,7 @@ describe('a request', () => {
     ['vynAiDeleteChat', { chatId: 5 }, 'DELETE /chats/5', ['reconcile']],
     ['vynAiMessages', { chatId: 5, after: '12abc' }, 'GET /chats/5?after=12', []],
     ['vynAiMessages', { chatId: 5, after: -5 }, 'GET /chats/5', []],
+    ['vynAiMessages', { chatId: 5, after: { toString: 1 } }, 'GET /chats/5', []],
     ['vynAiCancel', { chatId: 5 }, 'POST /chats/5/cancel', ['reconcile']],
   ])('%s %j asks the service for %s', async (key, input, path, said) => {
     const parts = scriptedAssistant(success(chat))
