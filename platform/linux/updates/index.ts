@@ -9,6 +9,7 @@ import { isPublished, placePublished } from './published-file.ts'
 import type { PublishedRelease } from './release-feed.ts'
 
 const FEED_TIMEOUT = 30_000
+const LONGEST_FEED = 1024 * 1024
 const PROGRESS_INTERVAL = 100
 
 /** What an installed build knows of itself. */
@@ -54,6 +55,16 @@ async function* piecesOf(response: Response): AsyncIterable<Uint8Array> {
   }
 }
 
+const feedText = async (response: Response): Promise<string> => {
+  const decoder = new TextDecoder()
+  let text = ''
+  for await (const piece of piecesOf(response)) {
+    text += decoder.decode(piece, { stream: true })
+    if (text.length > LONGEST_FEED) throw new Error('The list of Orvanta releases is longer than any can be.')
+  }
+  return text + decoder.decode()
+}
+
 /** Updates a build that lies in a single file. */
 export class PackageUpdates implements UpdateClient {
   private offered: PublishedRelease | null = null
@@ -65,9 +76,7 @@ export class PackageUpdates implements UpdateClient {
   async check(channel: ReleaseFeed) {
     const { feed, key } = this.installation
     const response = await fetchFrom(this.options.network, `${feed}/${channel}.json`, AbortSignal.timeout(FEED_TIMEOUT))
-    const text = await response.text().catch(cause => {
-      throw unreachable(cause)
-    })
+    const text = await feedText(response)
     // Its libraries would otherwise be read at every start.
     const { isNewer, readFeed } = await import('./release-feed.ts')
     const release = readFeed(text, key)

@@ -197,3 +197,15 @@ it('says when it may not replace itself', async () => {
   expect(await updates.download(quietly())).toEqual({ needsElevation: true })
   await expect(updates.quitAndInstall({ silent: false })).rejects.toThrow('may not replace its own program file')
 })
+
+it('reads no endless list of releases', async () => {
+  const endless = new ReadableStream({ pull: stream => stream.enqueue(new Uint8Array(100_000).fill(32)) })
+  const updates = new PackageUpdates({
+    installation: { packageFile: '/nowhere/Orvanta', feed: 'https://updates.test', key: '' },
+    facts: { version: '1.0.0', userData: '/nowhere', arguments: [], environment: {} },
+    network: { fetch: async () => new Response(endless) },
+    quit: () => {},
+    report: () => {},
+  })
+  await expect(updates.check('latest')).rejects.toThrow('longer than any can be')
+})
