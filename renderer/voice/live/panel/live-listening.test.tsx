@@ -128,3 +128,28 @@ it('follows the user who leaves the full screen', async () => {
   act(() => change(false))
   expect(isExpanded()).toBe(false)
 })
+
+it('keeps the newest words in view, unless the user reads earlier ones', () => {
+  const { store } = talk()
+  const say = (words: Partial<LiveConversationState>) => act(() => store.setState(words))
+  say({ userText: 'Who owes us?', assistantText: 'Eight' })
+  // An area of 80 pixels: what the user said takes 20 of them, the answer below it 30 for each word.
+  const area = screen.getByRole('region', { name: 'Live conversation transcript' })
+  const height = () => 20 + 30 * (store.getState().assistantText?.split(' ').length ?? 0)
+  const bottomAt = (element: Element, bottom: () => number) => {
+    element.getBoundingClientRect = () => ({ bottom: bottom() }) as DOMRect
+  }
+  Object.defineProperties(area, { clientHeight: { value: 80 }, scrollHeight: { get: height } })
+  bottomAt(area, () => 80)
+  bottomAt(screen.getByRole('figure', { name: 'Your live transcript' }), () => 20 - area.scrollTop)
+  bottomAt(screen.getByRole('figure', { name: 'Vyn AI live transcript' }), () => height() - area.scrollTop)
+  say({ assistantText: 'Eight customers are' })
+  expect(area.scrollTop).toBe(30)
+  area.scrollTop = 10
+  say({ assistantText: 'Eight customers are past' })
+  expect(area.scrollTop).toBe(10)
+  say({ userText: 'And who is first?' })
+  expect(area.scrollTop).toBeLessThanOrEqual(0)
+  say({ assistantText: 'Brass Compass Interiors with 4000' })
+  expect(area.scrollTop).toBe(90)
+})

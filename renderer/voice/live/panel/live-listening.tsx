@@ -13,7 +13,7 @@ import {
   Video,
   X,
 } from 'lucide-react'
-import { type RefObject, useEffect, useId, useRef, useState } from 'react'
+import { type RefObject, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import { Button, classes, IconButton, WindowLayer } from '../../../kit/index.ts'
 import type { LiveConversation } from '../live-conversation.ts'
 import { useLiveVoice } from '../use-live-voice.ts'
@@ -73,21 +73,46 @@ const AvatarNotice = ({ live, failed }: PartProps & { failed: boolean }) => {
   )
 }
 
+/** Keeps the end of what is being said in view. */
+const useNewestWords = (user: string, assistant: string) => {
+  const area = useRef<HTMLElement>(null)
+  const userRow = useRef<HTMLElement>(null)
+  const assistantRow = useRef<HTMLElement>(null)
+  const lastTop = useRef(0)
+  const show = (row: HTMLElement | null) => {
+    if (!area.current || !row) return
+    area.current.scrollTop += row.getBoundingClientRect().bottom - area.current.getBoundingClientRect().bottom
+    lastTop.current = area.current.scrollTop
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with every word of the user's
+  useLayoutEffect(() => show(userRow.current), [user])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with every word of the assistant's
+  useLayoutEffect(() => {
+    if (!area.current) return
+    const { scrollTop, scrollHeight, clientHeight } = area.current
+    // Who reads further up isn't pulled back. A shorter text has moved the reader by itself.
+    const isReading = scrollTop + 1 < Math.min(lastTop.current, scrollHeight - clientHeight)
+    if (!isReading) show(assistantRow.current)
+  }, [assistant])
+  return { area, userRow, assistantRow }
+}
+
 const Transcripts = ({ live }: PartProps) => {
   const user = useLiveVoice(live, state => state.userText)
   const assistant = useLiveVoice(live, state => state.assistantText)
+  const { area, userRow, assistantRow } = useNewestWords(user, assistant)
   if (!user && !assistant) return null
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by itself, also by keys
-    <section tabIndex={0} aria-label="Live conversation transcript" className={styles.transcripts}>
+    <section ref={area} tabIndex={0} aria-label="Live conversation transcript" className={styles.transcripts}>
       {user && (
-        <figure aria-label="Your live transcript" className={styles.user}>
+        <figure ref={userRow} aria-label="Your live transcript" className={styles.user}>
           <strong>You</strong>
           <p>{user}</p>
         </figure>
       )}
       {assistant && (
-        <figure aria-label="Vyn AI live transcript">
+        <figure ref={assistantRow} aria-label="Vyn AI live transcript">
           <strong>Vyn AI</strong>
           <p>{assistant}</p>
         </figure>
