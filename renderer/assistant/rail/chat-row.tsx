@@ -59,7 +59,7 @@ export const VynAiChatRow = memo(
     /** Who has ended it by a key goes on from the row. */
     const endRenaming = () => {
       const hadFocus = row.current?.contains(document.activeElement)
-      flushSync(() => actions.setRenaming(null))
+      flushSync(() => actions.stopRenaming())
       if (hadFocus) row.current?.querySelector('button')?.focus()
     }
     const rename = (wanted: string) => {

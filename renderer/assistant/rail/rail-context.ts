@@ -2,7 +2,7 @@ import { createContext, type DragEvent, useContext } from 'react'
 
 /** What can be done with the rail's rows. It stays the same for as long as the rail is there. */
 export interface RowActions {
-  setRenaming: (chatId: number | null) => void
+  stopRenaming: () => void
   toggleMenu: (chatId: number, button: HTMLElement) => void
   drag: (chatId: number) => { draggable: true; onDragStart: (event: DragEvent) => void; onDragEnd: () => void }
 }

@@ -142,6 +142,18 @@ it('keeps the field while the title is blank, and gives the rename up when it cl
   expect([updateChat.mock.calls, screen.queryByLabelText('Chat title')]).toEqual([[], null])
 })
 
+it('keeps what was typed while the chat is used or moved elsewhere', async () => {
+  const { user, menuOf, updateChat, conversation } = await open()
+  await user.click(within(await menuOf('Who owes us')).getByRole('menuitem', { name: 'Rename' }))
+  await user.keyboard('Half')
+  const last_activity_at = new Date().toISOString()
+  for (const change of [{ last_activity_at }, { project_id: 5 }])
+    act(() => conversation.changeChats(chats => chats.map(one => (one.id === 1 ? { ...one, ...change } : one))))
+  await user.keyboard(' done{Enter}')
+  expect(updateChat.mock.calls).toEqual([[{ chatId: 1, title: 'Half done' }]])
+  expect(screen.queryByRole('list', { name: 'Recent' })).toBeNull()
+})
+
 it('offers what can be done with a live and with an archived chat', async () => {
   const { user, menuOf, onDeleteChat } = await open()
   const names = (menu: HTMLElement) =>

@@ -16,6 +16,13 @@ import styles from './rail.module.css'
 import { RailContext } from './rail-context.ts'
 import { RailLoading, RailNote, RailProblem } from './rail-section.tsx'
 
+/** What decides where a chat stands. While its title is written it must not go elsewhere: the text would be lost. */
+const placeOf = ({ project_id, last_activity_at, created_at }: VynAiChatSummary) => ({
+  project_id,
+  last_activity_at,
+  created_at,
+})
+
 /** All conversations of the user: in projects, by time, and archived. */
 export const VynAiRail = ({
   open,
@@ -37,7 +44,8 @@ export const VynAiRail = ({
   /** The chat and the button that the menu belongs to, also while it closes. */
   const [menu, setMenu] = useState<{ chatId: number; button: HTMLElement; open: boolean } | null>(null)
   const closeMenu = () => setMenu(last => last && { ...last, open: false })
-  const [renaming, setRenaming] = useState<number | null>(null)
+  /** The chat whose title is being written, as it was when that began. */
+  const [renaming, setRenaming] = useState<VynAiChatSummary | null>(null)
   const [search, setSearch] = useState('')
   const allChats = useConversationState(state => state.chats)
   const today = useConversationState(state => startOfDay(state.now))
@@ -47,7 +55,9 @@ export const VynAiRail = ({
   const error = useLibraryState(state => state.error)
 
   const archivedIds = new Set(archived?.map(({ id }) => id))
-  const chats = allChats.filter(({ id, archived_at }) => archived_at === null && !archivedIds.has(id))
+  const chats = allChats
+    .filter(({ id, archived_at }) => archived_at === null && !archivedIds.has(id))
+    .map(chat => (renaming?.id === chat.id ? { ...chat, ...placeOf(renaming) } : chat))
   const drags = useChatDrags((id, projectId) => {
     const chat = chats.find(one => one.id === id)
     if (chat && chat.project_id !== projectId) void moveChat(id, projectId)
@@ -56,7 +66,7 @@ export const VynAiRail = ({
   const menuOf = menu?.open ? menu.chatId : null
   const actions = useMemo(
     () => ({
-      setRenaming,
+      stopRenaming: () => setRenaming(null),
       toggleMenu: (chatId: number, button: HTMLElement) =>
         setMenu(last => ({ chatId, button, open: !(last?.open && last.chatId === chatId) })),
       drag: drags.chat,
@@ -72,7 +82,7 @@ export const VynAiRail = ({
   const found = chats.filter(matches)
 
   return (
-    <RailContext value={{ today, renaming, menuOf, actions }}>
+    <RailContext value={{ today, renaming: renaming?.id ?? null, menuOf, actions }}>
       <SidePanel
         label="Vyn AI chat history"
         side="left"
@@ -134,7 +144,7 @@ export const VynAiRail = ({
           >
             <ChatMenuItems
               chat={menuChat}
-              onRename={() => setRenaming(menuChat.id)}
+              onRename={() => setRenaming(menuChat)}
               onDelete={() => onDeleteChat(menuChat)}
             />
           </RowsMenu>
