@@ -118,6 +118,21 @@ it('never shows a page from before a deletion', async () => {
   stop()
 })
 
+it('reads again what could not be read when it opened', async () => {
+  const service = {
+    list: vi.fn(async () => ({ ...first, next_cursor: null })).mockRejectedValueOnce(new Error('No')),
+    preferences: vi
+      .fn(async () => ({ preferences: { automatic_creation: true, memory_use: true }, revision: 1 }))
+      .mockRejectedValueOnce(new Error('No')),
+  }
+  render(<VynAiMemoryPanel service={service as unknown as MemoryService} onClose={() => undefined} />)
+  await userEvent.click(await screen.findByRole('button', { name: 'Try again' }))
+  expect(await screen.findByText('Short answers')).toBeDefined()
+  expect(await screen.findByRole('checkbox', { name: /^Use saved memories/ })).toBeDefined()
+  expect(screen.queryByRole('alert')).toBeNull()
+  expect(document.activeElement).toBe(screen.getByRole('searchbox'))
+})
+
 it('deletes all of them', async () => {
   const { press, settle, deleteAll } = await open()
   await press('Delete all memories')

@@ -29,6 +29,12 @@ export interface MemoriesState {
 
 export const ALL = 'all'
 
+const LIST_UNREAD = 'Memories could not be loaded. Try searching again.'
+const PREFERENCES_UNREAD = 'Memory preferences could not be loaded. Try opening memories again.'
+
+/** Whether `readAgain` may help. */
+export const isUnread = (error: string): boolean => error === LIST_UNREAD || error === PREFERENCES_UNREAD
+
 const begin: MemoriesState = {
   search: '',
   cursor: null,
@@ -63,7 +69,7 @@ export const createMemories = (service: MemoryService) => {
     const read = async () => {
       const found = await service.list({ query: search, ...(cursor && { cursor }), limit: PAGE_SIZE }).then(
         page => ({ page }),
-        () => ({ error: 'Memories could not be loaded. Try searching again.' }),
+        () => ({ error: LIST_UNREAD }),
       )
       if (mine === reading) set({ ...found, loading: false })
     }
@@ -75,7 +81,7 @@ export const createMemories = (service: MemoryService) => {
     try {
       set({ preferences: (await service.preferences()).preferences })
     } catch {
-      set({ error: 'Memory preferences could not be loaded. Try opening memories again.' })
+      set({ error: PREFERENCES_UNREAD })
     }
   }
 
@@ -92,6 +98,11 @@ export const createMemories = (service: MemoryService) => {
       }
     },
 
+    readAgain: (): void => {
+      set({ error: '' })
+      if (!get().preferences) void loadPreferences()
+      load()
+    },
     search: (search: string): void => {
       set({ search, cursor: null, error: '', deletion: null })
       load()

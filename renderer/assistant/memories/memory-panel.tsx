@@ -1,10 +1,10 @@
 import { Search, Trash2 } from 'lucide-react'
 import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 import type { VynAiMemory } from '../../../shared/assistant/index.ts'
-import { Button, CheckBox, Dialog, IconButton, Notice, Spinner, TextField } from '../../kit/index.ts'
+import { Button, CheckBox, Dialog, IconButton, Notice, RetryButton, Spinner, TextField } from '../../kit/index.ts'
 import { useAppStore, vynAiAccountScope } from '../../shell/index.ts'
 import styles from './memories.module.css'
-import { ALL, createMemories, type Memories, type MemoriesState, type MemoryService } from './memories.ts'
+import { ALL, createMemories, isUnread, type Memories, type MemoriesState, type MemoryService } from './memories.ts'
 
 const LONGEST_SEARCH = 200
 
@@ -19,6 +19,10 @@ export const VynAiMemoryPanel = ({ service, onClose }: { service: MemoryService;
   const { search, preferences, busy, deletion, error, announcement } = state
   const keep = () => {
     memories.askToDelete(null)
+    field.current?.focus()
+  }
+  const readAgain = () => {
+    memories.readAgain()
     field.current?.focus()
   }
   return (
@@ -68,7 +72,11 @@ export const VynAiMemoryPanel = ({ service, onClose }: { service: MemoryService;
           value={search}
           onChange={event => memories.search(event.target.value)}
         />
-        {error && <Notice tone="danger">{error}</Notice>}
+        {error && (
+          <Notice tone="danger" action={isUnread(error) && <RetryButton retry={readAgain} />}>
+            {error}
+          </Notice>
+        )}
         {announcement && (
           <p role="status" className={styles.about}>
             {announcement}
