@@ -298,6 +298,27 @@ it.each<[string, (parts: ReturnType<typeof create>) => void]>([
   }
 })
 
+it('ends at the service although the microphone never opens', async () => {
+  vi.useRealTimers()
+  vi.useFakeTimers({ toFake: ['performance', 'setTimeout', 'clearTimeout'] })
+  let open: (stream: object) => void = () => undefined
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(
+    new Promise(resolve => {
+      open = resolve as typeof open
+    }),
+  )
+  const { live, of, start } = create()
+  await start()
+  live.stop()
+  await settled()
+  expect(of('stop')).toEqual([])
+  await vi.advanceTimersByTimeAsync(2_000)
+  expect(of('stop')).toHaveLength(1)
+  open({ getTracks: () => [{ stop: freeMicrophone }] })
+  await settled()
+  expect(freeMicrophone).toHaveBeenCalledOnce()
+})
+
 it('goes on in another session for another voice, and not for another drawing', async () => {
   const { answers, live, of, sessions, start } = create()
   await start()

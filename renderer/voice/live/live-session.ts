@@ -43,6 +43,7 @@ const AVATAR_LOST = 'Avatar unavailable. Your voice conversation continues; this
 const MAX_TRANSCRIPT_CHARACTERS = 24_000
 const MAX_AVATAR_HEARD_MS = 240_000
 const REPORT_SPACING_MS = 1_000
+const RELEASE_LIMIT_MS = 2_000
 
 const ignored = () => undefined
 
@@ -151,20 +152,26 @@ export class LiveSession {
     this.showService()
   }
 
-  /** Resolves when the microphone is free, and the service told. */
+  /** Resolves when the microphone is free, or takes too long for it, and the service told. */
   async end(): Promise<void> {
     this.ended = true
     this.avatar?.close()
     this.player.stop()
     this.leaving.abort()
-    try {
-      const capture = await this.capturing
-      await capture?.stop()
-    } catch {
-      // It never began to listen.
-    }
+    await this.releaseMicrophone()
     this.output.close()
     await this.options.bridge.stop({ sessionId: this.id }).catch(ignored)
+  }
+
+  /** A microphone that never opens lets go by itself should it open after all. */
+  private async releaseMicrophone(): Promise<void> {
+    const released = this.capturing?.then(capture => capture.stop()).catch(ignored) // It may never have begun to listen.
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const late = new Promise<void>(resolve => {
+      timer = setTimeout(resolve, RELEASE_LIMIT_MS)
+    })
+    await Promise.race([released, late])
+    clearTimeout(timer)
   }
 
   private async openLine(input: Omit<LiveVoiceStartInput, 'sessionId'>): Promise<LiveVoiceStarted> {
