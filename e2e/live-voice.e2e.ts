@@ -85,9 +85,10 @@ it('can be taken up again after a lost connection', async () => {
   await shows('I’m listening')
   services.switches.breakLiveConnections()
   await shows('Let’s reconnect')
-  const reason = 'The voice connection ended.'
-  expect(await text()).toContain(reason)
+  // The second when the microphone was just sending: the system then reports an error first.
+  const reason = /The voice connection ended\.|Live voice could not connect\./
+  expect(await text()).toMatch(reason)
   await application.page.locator('button::-p-text(Try again)').click()
   await shows('I’m listening')
-  expect(await text()).not.toContain(reason)
+  expect(await text()).not.toMatch(reason)
 })
