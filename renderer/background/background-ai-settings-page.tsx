@@ -1,10 +1,10 @@
-import { ArrowLeft, Pause, Play, Power } from 'lucide-react'
+import { Pause, Play, Power } from 'lucide-react'
 import { useState } from 'react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { BackgroundAiPreferences, BackgroundAiStatus } from '../../shared/background-ai.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { Button, CheckBox, messageOf, Notice } from '../kit/index.ts'
-import { Link, useAppStore } from '../shell/index.ts'
+import { BackLink, useAppStore } from '../shell/index.ts'
 import styles from './background.module.css'
 import { useBackgroundStatus } from './use-background-status.ts'
 
@@ -103,10 +103,7 @@ export const BackgroundAiSettingsPage = () => {
   const isWorkspace = useAppStore(({ session }) => session?.backend === 'erpnext')
   return (
     <div className={styles.page}>
-      <Link to="/settings/connections" className={styles.back}>
-        <ArrowLeft />
-        Connected accounts
-      </Link>
+      <BackLink to="/settings/connections">Connected accounts</BackLink>
       <section className={styles.panel} aria-labelledby="background-ai">
         <div className={styles.section}>
           <h2 id="background-ai">Background AI</h2>

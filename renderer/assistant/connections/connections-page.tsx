@@ -1,10 +1,10 @@
-import { ArrowLeft, RefreshCw, Sparkles, TriangleAlert } from 'lucide-react'
+import { RefreshCw, Sparkles, TriangleAlert } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { VynAiConnection, VynAiConnectionProvider } from '../../../shared/assistant/index.ts'
 import { dateTimeMs } from '../../../shared/plain-checks.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import { Button, buttonLook, IconButton, messageOf, Notice, RetryButton, Spinner } from '../../kit/index.ts'
-import { Link, useAppStore } from '../../shell/index.ts'
+import { BackLink, Link, useAppStore } from '../../shell/index.ts'
 import { VynAiConfirmDialog } from '../library/confirm-dialog.tsx'
 import { ConnectionRow, Loading, Panel, ProviderCard, type RowNotice } from './connection-parts.tsx'
 import { categoryOrder, counted, texts, vynAiConnectionCategoryLabel } from './connection-words.ts'
@@ -136,10 +136,7 @@ export const VynAiConnectionsPage = () => {
   return (
     <div className={styles.page}>
       <nav aria-label="Connections" className={styles.toolbar}>
-        <Link to="/settings" className={styles.back}>
-          <ArrowLeft />
-          Settings
-        </Link>
+        <BackLink to="/settings">Settings</BackLink>
         <IconButton
           kind="bordered"
           label="Refresh connections"
