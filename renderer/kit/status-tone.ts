@@ -10,6 +10,9 @@ const tones: Record<string, Tone> = {
   'partly-paid': 'warning',
   'low-stock': 'warning',
   inactive: 'neutral',
+  open: 'info',
+  'in-progress': 'info',
+  planning: 'neutral',
   draft: 'neutral',
 }
 

@@ -177,7 +177,7 @@ const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
     show()
   }
   return (
-    <RecordListRow {...place} className={classes(open && styles.opens, className)} onClick={beside}>
+    <RecordListRow {...place} className={classes(open && styles.opens, className)} onClick={open && beside}>
       {content}
     </RecordListRow>
   )

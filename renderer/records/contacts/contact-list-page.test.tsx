@@ -90,6 +90,9 @@ it('lists customers with what is known of them, and offers a new one when the se
   ])
   const picture = rows[0]?.querySelector('img')
   expect(picture?.src).toBe('https://north.enterprise.vyn.test/files/ada.png')
+  // A click beside the controls does nothing, and takes the focus nowhere.
+  fireEvent.click(rows[0] as HTMLElement)
+  expect(document.activeElement).toBe(document.body)
   fireEvent.error(picture as HTMLElement)
   expect(rows[0]?.textContent).toContain('AAda Ltd')
   expect(asked.findLast(({ name }) => name === 'contact_list')?.input).toEqual({

@@ -1,7 +1,7 @@
 import { FolderKanban } from 'lucide-react'
 import { useState } from 'react'
 import type { RecordSummary } from '../../../shared/records.ts'
-import { Badge, statusTone, type Tone } from '../../kit/index.ts'
+import { Badge, statusTone } from '../../kit/index.ts'
 import {
   ListSearch,
   NameCell,
@@ -14,8 +14,7 @@ import { FilterBar, pathSegment, projectScopeParams, useAppStore, useDebouncedVa
 import { Progress, projectProgress } from './progress.tsx'
 import styles from './project-list-page.module.css'
 
-const tones: Record<string, Tone> = { open: 'info', 'in-progress': 'info', planning: 'neutral' }
-const toneOf = ({ status }: RecordSummary): Tone => statusTone(status || 'Active', tones)
+const toneOf = ({ status }: RecordSummary) => statusTone(status || 'Active')
 
 const table: RecordTable<RecordSummary> = {
   columns: [
