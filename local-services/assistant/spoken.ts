@@ -1,4 +1,10 @@
-const CURRENCIES: Record<string, string> = { AED: 'dirhams', EUR: 'euros', GBP: 'pounds', USD: 'dollars' }
+const CURRENCIES: Record<string, string> = {
+  AED: 'dirhams',
+  EUR: 'euros',
+  GBP: 'pounds',
+  OMR: 'rials',
+  USD: 'dollars',
+}
 
 /** "USD 9,840.50" as one says it: nobody names the cents. */
 const amountsInWords = (text: string): string =>
@@ -12,6 +18,8 @@ const firstSentences = (body: string): string[] => {
   const prose = body
     .split('\n')
     .filter(line => !line.startsWith('|') && !line.startsWith('```'))
+    // A heading leads into what stands below it.
+    .map(line => line.replace(/^#+ .*/, '$&:'))
     .join(' ')
     .replace(/\\(.)/g, '$1')
     .replace(/[*_`#]+/g, '')
