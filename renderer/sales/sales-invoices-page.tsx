@@ -11,7 +11,8 @@ type Invoices = DashboardSnapshot['invoices']
 const byDueDate = {
   'Payment received': (invoices: Invoices) => invoices.paid,
   'Not yet due': (invoices: Invoices) => invoices.notYetDue,
-  Due: (invoices: Invoices) => invoices.overdue,
+  // As the tab of that name. A server that tells apart what is due today leaves it out of what is overdue.
+  Due: (invoices: Invoices) => invoices.overdue + (invoices.dueToday ?? 0),
   Total: (invoices: Invoices) => invoices.total.value,
 }
 const byPayment = {

@@ -17,7 +17,7 @@ let records: object[]
 const summary = { currency: 'AED', paid: 5, due: 3.5, overdue: 1, total: 9.5 }
 const dashboard = {
   currency: 'AED',
-  invoices: { paid: 7, notYetDue: 2, overdue: 1, outstanding: 3, total: { value: 1234.5 } },
+  invoices: { paid: 7, notYetDue: 2, overdue: 1, dueToday: 4, outstanding: 3, total: { value: 1234.5 } },
 }
 
 beforeEach(() => {
@@ -60,7 +60,7 @@ it('asks for one business before it adds up several currencies, and names what b
   expect(lastView()).toBe('not_yet_due')
   act(() => useAppStore.getState().setFilters({ company: 'North Wind' }))
   await screen.findByText('1,235')
-  expect(figures()).toEqual(['Payment receivedAED 7', 'Not yet dueAED 2', 'DueAED 1', 'TotalAED 1,235'])
+  expect(figures()).toEqual(['Payment receivedAED 7', 'Not yet dueAED 2', 'DueAED 5', 'TotalAED 1,235'])
 
   // The view that was chosen doesn't exist there.
   act(() => useAppStore.getState().setSession(vynSession()))
