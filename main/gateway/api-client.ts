@@ -7,7 +7,7 @@ import type { DownloadedFile } from './downloaded-file.ts'
 import { versionTwoPath } from './erpnext-failure.ts'
 import { type ApiRequest, ErpNextSite, type UploadFile } from './erpnext-site.ts'
 import { RouteRejection, UnknownOutcomeError } from './errors.ts'
-import { findContact, newContact } from './site-contacts.ts'
+import { creationOf, findCreated } from './site-creations.ts'
 import { VynApiAdapter } from './vyn/adapter.ts'
 import type { VynDocumentsApi } from './vyn/documents-api.ts'
 import { OpenCreations } from './vyn/open-creations.ts'
@@ -89,12 +89,12 @@ export class ApiClient {
       this.onEitherRoute(expected, one.path, this.options.routeFallback !== false, path =>
         this.boundSite().send({ ...one, path }),
       )
-    const contact = newContact(request)
-    if (!contact) return ask(request)
+    const creation = creationOf(request)
+    if (!creation) return ask(request)
     return this.createOnce(
-      contact,
+      creation,
       () => ask(request),
-      () => findContact(ask, contact),
+      () => findCreated(ask, creation),
     )
   }
 

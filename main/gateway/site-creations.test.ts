@@ -1,4 +1,4 @@
-import { beforeAll, expect, it } from 'vitest'
+import { beforeAll, describe, expect, it } from 'vitest'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import { fields } from '../../shared/checks.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
@@ -51,4 +51,44 @@ it('makes it when the lost request had not arrived', async () => {
   await expect(create({ displayName: 'Pier Nine', partyType: 'Company' })).rejects.toThrow()
   await create({ displayName: 'Pier Nine', partyType: 'Company' })
   expect(await listed('Pier Nine')).toBe(1)
+})
+
+describe('a draft', () => {
+  const day = '2026-03-31'
+  const of = (company: string) => ({ company, postingDate: day })
+  const invoice = () => {
+    const { book } = services
+    const sale = book.sales.find(({ companyId, lines }) => companyId === 1 && lines.length > 1)
+    return {
+      ...{ ...of('Tamarind Lane Trading'), customer: book.contact(sale?.customerId ?? 0)?.key, dueDate: day },
+      ...{ reference: '', discountPercentage: 0, remarks: 'By the back door', updateStock: false },
+      items: sale?.lines.map(({ variantId, uom }) => ({
+        ...{ itemCode: book.variant(variantId)?.key, uom, quantity: 2, rate: 12.5, discountPercentage: 0 },
+      })),
+    }
+  }
+  const claim = () => ({
+    ...{ ...of('Tamarind Lane Trading'), employee: services.book.staff.find(one => one.companyId === 1)?.key },
+    expenses: [{ expenseDate: day, expenseType: 'Courier', description: 'To the port', amount: 12.346 }],
+  })
+
+  it.each([
+    ['create_sales_invoice', 'sales', invoice],
+    ['create_expense_claim', 'expenses', claim],
+  ] as const)(
+    'is made once by %s, though the answer was lost, and again when it is wanted again',
+    async (endpoint, of, input) => {
+      const kept = () => services.book[of].length
+      const save = async (payload: object = input()) =>
+        fields(await client.request({ method: 'POST', path: desktopApiPath(endpoint), body: { payload, submit: 0 } }))
+          .id
+      const before = kept()
+      services.switches.fault({ path: desktopApiPath(endpoint), drop: 'after' })
+      await expect(save()).rejects.toThrow()
+      const id = await save()
+      expect([kept(), services.book[of].find(({ key }) => key === id)?.draft]).toEqual([before + 1, true])
+      expect(await save()).not.toBe(id)
+      expect(kept()).toBe(before + 2)
+    },
+  )
 })
