@@ -1,5 +1,5 @@
 import type { Dialogs, Opener } from '../../platform/index.ts'
-import { fileExtension, isBlockedFileName } from '../../shared/assistant/blocked-files.ts'
+import { fileExtension, runsWhenOpened } from '../../shared/assistant/blocked-files.ts'
 import type { RequestKey } from '../../shared/channels.ts'
 import { exactObject } from '../../shared/checks.ts'
 import type { Gets } from '../../shared/messages.ts'
@@ -187,7 +187,7 @@ export const registerFilesIpc = (
   handle('filesOpen', async (session, value) => {
     const item = itemOf(session, value, 'Folders open inside Orvanta.')
     const name = copyName(item.fileName)
-    if (isBlockedFileName(name)) throw new Error(FILE_NOT_PERMITTED)
+    if (runsWhenOpened(name)) throw new Error(FILE_NOT_PERMITTED)
     const content = await renewing(session, current => files.download(current, item))
     assertStillActive(session, 'download')
     const failure = await opener.path(await writeCopy(temporary, name, content))

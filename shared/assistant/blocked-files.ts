@@ -14,3 +14,11 @@ export const fileExtension = (path: string): string => {
 }
 
 export const isBlockedFileName = (path: string): boolean => VYN_AI_BLOCKED_EXTENSIONS.has(fileExtension(path))
+
+const openedToRun: ReadonlySet<string> = new Set([
+  ...VYN_AI_BLOCKED_EXTENSIONS,
+  ...'.command .desktop .dylib .jse .lnk .msp .pif .pkg .psm1 .so .url .vbe .wsf'.split(' '),
+])
+
+/** Whether such a file runs, or makes something else run, once somebody opens it. */
+export const runsWhenOpened = (path: string): boolean => openedToRun.has(fileExtension(path))
