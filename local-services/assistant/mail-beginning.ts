@@ -27,6 +27,8 @@ const hoursAfter = (day: string, hours: number): string =>
 export const firstMail = (world: World, owner: Owner, mailboxes: readonly Mailbox[]): Mail[] => {
   const { book } = world.business
   const account = world.account(owner.person, owner.service)
+  const isLate = (one: Sale) =>
+    one.paid < one.total && one.dueDate < book.today && Boolean(book.contact(one.customerId)?.email)
   const mine = (one: Sale | Purchase) => !one.draft && account.locationIds.includes(one.locationId)
 
   const letter = (
@@ -60,17 +62,17 @@ export const firstMail = (world: World, owner: Owner, mailboxes: readonly Mailbo
     const status = (['draft', 'queued', 'uncertain', 'cancelled'] as const)[at]
     const customer = book.contact(sale.customerId)
     if (!status || !customer) return []
-    const createdAt = hoursAfter(sale.date, 40)
+    const createdAt = hoursAfter(sale.dueDate, 25)
     const link = { doctype: 'Customer', key: customer.key, entity: 'customer', id: customer.id } as const
     return letter(`waiting ${sale.key}`, customer, link, {
       role: 'sales',
       direction: 'outgoing',
       subject: `Reminder: invoice ${sale.key}`,
-      body: `Dear ${customer.displayName},\n\nthis is a reminder of invoice ${sale.key}. It is due on ${sale.dueDate}.`,
+      body: `Dear ${customer.displayName},\n\nthis is a reminder of invoice ${sale.key}. It was due on ${sale.dueDate}.`,
       createdAt,
       status,
       sentAt: null,
-      cancelledAt: status === 'cancelled' ? hoursAfter(sale.date, 41) : undefined,
+      cancelledAt: status === 'cancelled' ? hoursAfter(sale.dueDate, 26) : undefined,
       cc: [{ name: account.fullName, email: account.email }],
       outbox: true,
     })
@@ -168,6 +170,7 @@ export const firstMail = (world: World, owner: Owner, mailboxes: readonly Mailbo
   }
 
   const sales = may(account, 'sales', 'sell.view') ? book.sales.filter(mine).slice(0, INVOICES) : []
+  const late = sales.length === 0 ? [] : book.sales.filter(one => mine(one) && isLate(one))
   const purchases = may(account, 'purchases', 'purchase.view') ? book.purchases.filter(mine).slice(0, INVOICES) : []
   const lines = may(account, 'inventory', 'product.view') ? sales.slice(0, PRODUCTS) : []
   const aboutProducts = lines.flatMap(sale => {
@@ -189,7 +192,7 @@ export const firstMail = (world: World, owner: Owner, mailboxes: readonly Mailbo
   })
   return [
     ...sales.flatMap(aboutSale),
-    ...sales.filter(({ customerId }) => book.contact(customerId)?.email).flatMap(waiting),
+    ...late.flatMap(waiting),
     ...purchases.flatMap(aboutPurchase),
     ...aboutProducts,
   ].sort((left, right) => right.createdAt.localeCompare(left.createdAt))
