@@ -34,6 +34,9 @@ export const RecordFields = ({ fields, currency }: { fields: readonly RecordFiel
   </dl>
 )
 
+/** Short and without a blank, it would break at its hyphens. */
+const isCode = (text: string): boolean => text.length <= 24 && !text.includes(' ')
+
 /** A document's lines. The first one names the columns. */
 export const LineItems = ({ lines, currency }: { lines: RecordDetail['lineItems']; currency: string }) => {
   const [first] = lines
@@ -60,7 +63,7 @@ export const LineItems = ({ lines, currency }: { lines: RecordDetail['lineItems'
                 {columns.map(({ key, numeric }) => {
                   const text = formatLineCell(key, line[key], currency)
                   return (
-                    <td key={key} className={classes(numeric && styles.numeric)}>
+                    <td key={key} className={classes(numeric && styles.numeric, isCode(text) && styles.code)}>
                       {typeof line[key] === 'number' ? <Money>{text}</Money> : text}
                     </td>
                   )
