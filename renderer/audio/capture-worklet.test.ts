@@ -11,12 +11,14 @@ interface Chunk {
 /** The processor as the thread that renders sound would have it. */
 const createProcessor = (sampleRate: number, chunkMs?: number) => {
   const sent: Chunk[] = []
-  let Processor: new (options: object) => { process: (inputs: Float32Array[][]) => boolean }
+  let Processor: new (
+    options: object,
+  ) => { process: (inputs: Float32Array[][]) => boolean; port: { onmessage(): void } }
   runInNewContext(readFileSync('renderer/public/audio/pcm-capture-worklet.js', 'utf8'), {
     sampleRate,
     Float32Array,
     AudioWorkletProcessor: class {
-      port = { postMessage: (chunk: Chunk) => sent.push(chunk) }
+      port = { postMessage: (chunk: Chunk) => sent.push(chunk), onmessage: () => {} }
     },
     registerProcessor(name: string, found: typeof Processor) {
       expect(name).toBe('orvanta-pcm-capture')
@@ -41,4 +43,6 @@ it.each([
   expect(samples).toEqual(Array.from({ length: 2 * size }, (_, place) => place))
   expect(sent[0]?.sampleRate).toBe(rate)
   expect(sent[0]?.rms).toBeCloseTo(Math.sqrt(((size - 1) * (2 * size - 1)) / 6), 1)
+  processor.port.onmessage()
+  expect(processor.process([[]])).toBe(false)
 })

@@ -44,7 +44,7 @@ beforeEach(() => {
   vi.stubGlobal(
     'AudioWorkletNode',
     class {
-      port = { onmessage: null }
+      port = { onmessage: null, postMessage() {} }
       connect = node.connect
       disconnect = node.disconnect
       constructor() {
@@ -60,7 +60,7 @@ afterEach(() => {
 
 /** Nothing of an attempt may keep the microphone. */
 const expectFree = async () => {
-  expect(contexts.filter(({ state }) => state !== 'closed')).toEqual([])
+  await vi.waitFor(() => expect(contexts.filter(({ state }) => state !== 'closed')).toEqual([]))
   permission = async () => ({ getTracks: () => [track] })
   const next = await startAudioCapture(handlers, { sampleRate: supportedRate })
   await next.stop()

@@ -57,6 +57,8 @@ const openMicrophone = async (): Promise<MediaStream> => {
 const stopTracks = (stream: MediaStream) => {
   for (const track of stream.getTracks()) track.stop()
 }
+const LAST_RENDERING_MS = 50
+
 /** It may be closed already. */
 const close = (context: AudioContext) => context.close().catch(() => undefined)
 
@@ -105,13 +107,17 @@ const createCapture = async (
     let analyser: AudioActivityAnalyser | null = null
     let worklet: AudioWorkletNode | null = null
     release = async () => {
-      if (worklet) worklet.port.onmessage = null
+      if (worklet) {
+        worklet.port.onmessage = null
+        worklet.port.postMessage('end')
+      }
       source.disconnect()
       worklet?.disconnect()
       analyser?.disconnect()
       analyser = null
       await releaseStream()
-      await close(context)
+      // Closed before it has rendered once more, the context would keep its nodes for as long as the page lives.
+      setTimeout(() => void close(context), LAST_RENDERING_MS)
     }
     worklet = new AudioWorkletNode(context, 'orvanta-pcm-capture', {
       numberOfInputs: 1,

@@ -13,6 +13,10 @@ class PcmCaptureProcessor extends AudioWorkletProcessor {
     this.size = Math.max(QUANTUM, Math.round((sampleRate * length) / 1000))
     this.chunk = new Float32Array(this.size)
     this.filled = 0
+    this.ended = false
+    this.port.onmessage = () => {
+      this.ended = true
+    }
   }
 
   process([input]) {
@@ -24,7 +28,7 @@ class PcmCaptureProcessor extends AudioWorkletProcessor {
       rest = rest.subarray(part.length)
       if (this.filled === this.size) this.send()
     }
-    return true
+    return !this.ended
   }
 
   send() {

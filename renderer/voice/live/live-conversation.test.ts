@@ -42,7 +42,7 @@ beforeEach(() => {
   vi.stubGlobal(
     'AudioWorkletNode',
     class {
-      port = { onmessage: null }
+      port = { onmessage: null, postMessage() {} }
       connect = node.connect
       disconnect = node.disconnect
       constructor() {
