@@ -189,6 +189,15 @@ describe('starting up', () => {
     ])
   })
 
+  it('goes on without the keys of the voice shortcut when they can’t be read', async () => {
+    initializeVoice = () => Promise.reject(new Error('no'))
+    const { log, run } = prepare()
+    await run()
+    expect(steps).toContain('updates start')
+    const said = 'The voice shortcut stays off until the next start'
+    expect(log.mock.calls).toContainEqual(['warn', said, { error: 'no' }])
+  })
+
   it('ends at once when another instance runs', async () => {
     const { platform, run } = prepare()
     platform.script.firstInstance = false

@@ -235,7 +235,9 @@ const startApplication = async (application: Application): Promise<void> => {
     voiceShortcut.dispose()
     audio.cancel()
   })
-  await voiceShortcut.service.initialize()
+  await voiceShortcut.service
+    .initialize()
+    .catch(failure => log('warn', 'The voice shortcut stays off until the next start', { error: errorText(failure) }))
   const { assertAudioAllowed, consumeShortcut } = voiceShortcut
 
   updates.registerIpc(requests)
