@@ -182,7 +182,12 @@ export const DashboardLayout = ({
           <InvoicePayments {...payments} opens={isReleaseRoute('/sales/invoices', permissions)} />
           <ExpensePayments {...payments} opens={releaseExpenseAccess(permissions)} />
           <PurchasePayments {...payments} opens={opensPurchases} />
-          <TrendingProducts products={snapshot.trendingProducts} period={period} permissions={permissions} />
+          <TrendingProducts
+            products={snapshot.trendingProducts}
+            listed={areas.lists}
+            period={period}
+            permissions={permissions}
+          />
         </div>
       </div>
 

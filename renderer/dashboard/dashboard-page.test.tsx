@@ -171,7 +171,7 @@ const panel = (name: string) => screen.getByRole('region', { name }).textContent
 
 it('shows each back end what it measures', async () => {
   const { invoices } = snapshotOf()
-  bridge.api.mockResolvedValue(snapshotOf({ invoices: { ...invoices, dueToday: 0 } }))
+  bridge.api.mockResolvedValue(snapshotOf({ invoices: { ...invoices, dueToday: 0 }, topCustomers: [] }))
   start()
   await sales('AED 400')
   expect(panel('Invoice Payments')).toMatch(
@@ -180,6 +180,7 @@ it('shows each back end what it measures', async () => {
   expect(panel('Expense claims')).toMatch(/AED 30\.00.*33%PaidAED 10\.00UnpaidAED 20\.00$/)
   // Three equal shares still add up to 100.0.
   expect(panel('Expense distribution')).toMatch(/Fuel33\.4%.*Rent33\.3%.*Tea33\.3%/)
+  expect(panel('Top customers')).toContain('No top customers')
   cleanup()
 
   useAppStore.getState().setSession(vynSession())
@@ -188,6 +189,7 @@ it('shows each back end what it measures', async () => {
     snapshotOf({
       cashflow: { ...cashflow, balanceKind: 'movement', currentBalance: -5 },
       expenses: { ...expenses, source: 'vynTransactions', payments: null },
+      topCustomers: [],
     }),
   )
   start()
@@ -197,4 +199,6 @@ it('shows each back end what it measures', async () => {
   expect(panel('Invoice Payments')).toMatch(/Payment statusOutstandingAED 100\.00$/)
   expect(panel('Expenses')).toContain('Expense payment data unavailable')
   expect(panel('Purchase payments')).not.toContain('timeline')
+  // There were sales, after all.
+  expect(panel('Top customers')).toContain('Top customers unavailable')
 })

@@ -4,7 +4,7 @@ import { classes, formatDashboardMoney, Money } from '../kit/index.ts'
 import { standardNumber } from './amounts.ts'
 import styles from './insights.module.css'
 import type { MeasuredAreas } from './measured-areas.ts'
-import { Panel, PanelState } from './panel.tsx'
+import { Panel, PanelState, UnlistedState } from './panel.tsx'
 import { ProductRankingRow, RankingRow, RecentTransactionRow } from './rows.tsx'
 
 const SHOWN = 5
@@ -34,6 +34,7 @@ export const BusinessInsights = (props: Props) => {
           kicker="Sales"
           title="Top customers"
           items={topCustomers}
+          listed={areas.lists}
           none={['No top customers', 'Customer sales in this period will appear here.']}
         >
           {(item, index) => <RankingRow key={item.id} kind="customer" {...{ item, index, currency, permissions }} />}
@@ -44,6 +45,7 @@ export const BusinessInsights = (props: Props) => {
           kicker="Purchases"
           title="Top suppliers"
           items={topSuppliers}
+          listed={areas.lists}
           none={['No top suppliers', 'Supplier purchases in this period will appear here.']}
         >
           {(item, index) => <RankingRow key={item.id} kind="supplier" {...{ item, index, currency, permissions }} />}
@@ -53,6 +55,7 @@ export const BusinessInsights = (props: Props) => {
             kicker="Purchases"
             title="Most purchased"
             items={mostPurchased}
+            listed={areas.lists}
             none={['No purchased products', 'Most purchased items in this period will appear here.']}
           >
             {(item, index) => <ProductRankingRow key={item.id} {...{ item, index, permissions }} />}
@@ -62,6 +65,7 @@ export const BusinessInsights = (props: Props) => {
           kicker="Activity"
           title="Recent transactions"
           items={recentTransactions}
+          listed={areas.lists}
           none={['No recent transactions', 'Sales, purchases, payments and expenses in this period will appear here.']}
         >
           {transaction => (
@@ -78,20 +82,24 @@ const ListPanel = <Item,>({
   kicker,
   title,
   items,
+  listed,
   none: [noneTitle, noneText],
   children: row,
 }: {
   kicker: string
   title: string
   items: readonly Item[]
+  listed: boolean
   none: [title: string, text: string]
   children: (item: Item, index: number) => ReactNode
 }) => (
   <Panel kicker={kicker} title={title}>
     {items.length > 0 ? (
       <ol className={styles.rows}>{items.slice(0, SHOWN).map(row)}</ol>
-    ) : (
+    ) : listed ? (
       <PanelState title={noneTitle}>{noneText}</PanelState>
+    ) : (
+      <UnlistedState title={title} />
     )}
   </Panel>
 )

@@ -13,6 +13,8 @@ export interface MeasuredAreas {
   netProfit: DashboardStatus
   purchases: DashboardStatus
   stock: DashboardStatus
+  /** Whether products, customers, suppliers and transactions are listed; Vyn POS tells only totals. */
+  lists: boolean
   /** The expenses panel is about claims of the staff. */
   claims: boolean
   /** How much of the expenses is paid; null when that isn't known. */
@@ -44,6 +46,7 @@ export const measuredAreas = (snapshot: DashboardSnapshot, backend?: Backend): M
     netProfit: availability?.netProfit ?? 'measured',
     purchases: !purchases || isSettled(purchases) || bought === 'notApplicable' ? bought : 'unavailable',
     stock: availability?.stock ?? 'measured',
+    lists: expenses.source !== 'vynTransactions',
     claims,
     expensePayments: validPaymentSummary(split) ? split : null,
   }

@@ -49,6 +49,11 @@ export const Panel = ({
   )
 }
 
+/** In place of a list that can't be had: whoever sold something would not believe that there is nothing. */
+export const UnlistedState = ({ title }: { title: string }) => (
+  <PanelState title={`${title} unavailable`}>This list is not available for this view.</PanelState>
+)
+
 /** In place of a panel's content when there is none. */
 export const PanelState = ({ title, children }: { title: string; children: string }) => (
   <div className={styles.state} data-empty>

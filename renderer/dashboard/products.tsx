@@ -11,7 +11,7 @@ import {
 } from '../kit/index.ts'
 import { isReleaseRoute, navigate, pathSegment } from '../shell/index.ts'
 import { standardNumber } from './amounts.ts'
-import { Panel, PanelState } from './panel.tsx'
+import { Panel, PanelState, UnlistedState } from './panel.tsx'
 import styles from './products.module.css'
 import { Names, Row } from './rows.tsx'
 
@@ -19,10 +19,12 @@ const SHOWN = 6
 
 export const TrendingProducts = ({
   products,
+  listed,
   period,
   permissions,
 }: {
   products: RankedItem[]
+  listed: boolean
   period: string
   permissions: readonly string[]
 }) => (
@@ -42,8 +44,10 @@ export const TrendingProducts = ({
           ))}
         </ul>
       </>
-    ) : (
+    ) : listed ? (
       <PanelState title="No product sales">Most sold items in this period will appear here.</PanelState>
+    ) : (
+      <UnlistedState title="Trending Products" />
     )}
   </Panel>
 )
