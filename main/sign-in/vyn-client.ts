@@ -13,7 +13,7 @@ import { SessionExpiredError } from '../identity/index.ts'
 import { VynApiError } from './auth-failures.ts'
 import { type DeviceDescriptor, type DeviceFacts, vynUserAgent } from './device.ts'
 import { type VynBootstrap, vynBootstrapProjection } from './session-projections.ts'
-import { serviceUrl } from './session-rules.ts'
+import { orNull, serviceUrl } from './session-rules.ts'
 import { vynData, vynErrorFromEnvelope } from './vyn-envelope.ts'
 import { parseVynTokens, proofCredentials, type VynTokenSet } from './vyn-tokens.ts'
 
@@ -89,13 +89,14 @@ export class VynClient {
     const { clock, device } = this.outside
     if (Date.parse(tokens.refreshExpiresAt) <= clock.now()) throw new SessionExpiredError()
     const { device_uuid, app_version } = await device()
-    try {
-      const body = { refresh_token: tokens.refreshToken, device_uuid, app_version }
-      return parseVynTokens(await this.vynPost('/auth/refresh', body), clock.now())
-    } catch (failure) {
-      if (failure instanceof VynApiError && failure.refused) throw new SessionExpiredError()
-      throw failure
-    }
+    const body = { refresh_token: tokens.refreshToken, device_uuid, app_version }
+    const answer = await this.vynPost('/auth/refresh', body).catch(failure => {
+      throw failure instanceof VynApiError && failure.refused ? new SessionExpiredError() : failure
+    })
+    // The service has answered, so the old token is spent whatever came for it.
+    const fresh = orNull(() => parseVynTokens(answer, clock.now()))
+    if (!fresh) throw new SessionExpiredError()
+    return fresh
   }
 
   /** Best effort: a credential that can't be revoked now runs out by itself. */

@@ -103,10 +103,13 @@ describe('renewing', () => {
     expect(spent).toEqual([tokens(1).refresh_token, tokens(2).refresh_token])
   })
 
-  it('tries a refresh without an answer again, and ends the session on a refused one', async () => {
+  it.each([
+    ['a refused one', refusal(401)],
+    ['one that gives nothing usable for the spent token', data({ ...tokens(2), refresh_token: 'x' })],
+  ])('tries a refresh without an answer again, and ends the session on %s', async (_, answer) => {
     const bench = await createAuthBench()
     const session = await bench.signInToVyn()
-    bench.servers.on('/auth/refresh', noAnswer, refusal(401))
+    bench.servers.on('/auth/refresh', noAnswer, answer)
     await expect(bench.auth.refresh(session)).rejects.toThrow('could not be reached')
     await expect(bench.auth.refresh(session)).rejects.toBeInstanceOf(SessionExpiredError)
     expect(bench.servers.to('/auth/refresh')).toHaveLength(2)
