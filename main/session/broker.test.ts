@@ -129,14 +129,15 @@ describe('two sign-ins side by side', () => {
     return { ...parts, second, answer: () => answers[1]?.('ok') }
   }
 
-  it('leave the later one, and the earlier one is revoked', async () => {
-    const { auth, broker, second, answer } = await start()
+  it('leave the later one, which the screens go over to, and the earlier one is revoked', async () => {
+    const { auth, broker, said, second, answer } = await start()
     answer()
     await second
     await quiet()
     expect(broker.active?.user.id).toBe('bea')
     expect(auth.file).toBe(broker.active)
     expect(auth.calls).toContain('discard ada')
+    expect(said).toEqual(['orvanta:session:updated', 'connect'])
   })
 
   it('leave none when the user signed out before the later one was there', async () => {

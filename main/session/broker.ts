@@ -128,8 +128,11 @@ export class SessionBroker {
       await this.discard(session)
       throw new SessionEndedError()
     }
-    const previous = this.session ?? kept
+    const shown = this.session
+    const previous = shown ?? kept
     const answer = this.activate(session)
+    // The page that asked for it left when the other one was restored, and hears no answer.
+    if (shown) this.takeAlong(session)
     // Two sign-ins ran side by side. The later one counts, whichever of them was the last to write the file.
     // A workspace that knows the device already gives its record a new token, which must live.
     const sameRecord =
@@ -382,18 +385,23 @@ export class SessionBroker {
 
   /** Replaces the expected record, and nothing but that one. */
   publishRenewedSession(expected: DesktopSession, renewed: DesktopSession): DesktopSession {
-    const { realtime, log } = this.services
     this.replace(expected, renewed)
     if (!hasUsableAppSession(renewed)) {
       void this.expireSession(true)
       throw new SessionExpiredError()
     }
-    this.tellScreens(renewed)
-    if (hasRendererWorkspace(renewed)) realtime.connect(renewed)
-    else realtime.disconnect()
-    log('info', 'Orvanta session renewed', { expiresAt: renewed.expiresAt })
+    this.takeAlong(renewed)
+    this.services.log('info', 'Orvanta session renewed', { expiresAt: renewed.expiresAt })
     this.scheduleRenewal()
     return renewed
+  }
+
+  /** The screens and their live connection go over to the new record. */
+  private takeAlong(session: DesktopSession): void {
+    const { realtime } = this.services
+    this.tellScreens(session)
+    if (hasRendererWorkspace(session)) realtime.connect(session)
+    else realtime.disconnect()
   }
 
   /** For a record that differs in the assistant's proof alone: the workspace's connection and its renewal stay. */
