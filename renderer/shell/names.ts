@@ -1,5 +1,6 @@
-import { trimmed } from '../../shared/plain-checks.ts'
 // How a person or a business is named where there may be nothing to name them by.
+
+import { trimmed } from '../../shared/plain-checks.ts'
 
 export const NO_NAME = 'Unnamed'
 

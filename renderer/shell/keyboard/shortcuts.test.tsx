@@ -72,11 +72,13 @@ it('delivers a command once within 250 ms, counted from the last delivery', () =
       <Form save={save} />
     </>,
   )
-  expect([0, 200, 300].map(after => dispatchShortcut('find', now + after))).toEqual([true, false, true])
+  // Then the computer's clock is set back.
+  const delivered = [0, 200, 300, -60_000].map(after => dispatchShortcut('find', now + after))
+  expect(delivered).toEqual([true, false, true, true])
   dispatchShortcut('save', now + 1000)
   dispatchShortcut('find', now + 1050)
   dispatchShortcut('save', now + 1100)
-  expect([find.mock.calls.length, save.mock.calls.length]).toEqual([3, 2])
+  expect([find.mock.calls.length, save.mock.calls.length]).toEqual([4, 2])
 })
 
 it('saves the newest form on screen, with its latest handler', () => {

@@ -59,7 +59,8 @@ export const activeSaveHandler = (): (() => void) | null => saveRefs.at(-1)?.cur
 
 /** Whether anybody received the command. */
 export const dispatchShortcut = (command: ShortcutCommand, now = Date.now()): boolean => {
-  if (last?.command === command && now - last.at < DUPLICATE_WINDOW_MS) return false
+  // The computer's clock may have been set back since.
+  if (last?.command === command && Math.abs(now - last.at) < DUPLICATE_WINDOW_MS) return false
   last = { command, at: now }
   if (command === 'save') {
     const save = activeSaveHandler()
