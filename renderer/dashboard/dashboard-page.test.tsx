@@ -39,8 +39,9 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+let client: QueryClient
 const start = () => {
-  const client = new QueryClient({ defaultOptions: { queries: { retry: 2, retryDelay: 0, networkMode: 'always' } } })
+  client = new QueryClient({ defaultOptions: { queries: { retry: 2, retryDelay: 0, networkMode: 'always' } } })
   render(
     <QueryClientProvider client={client}>
       <DashboardPage />
@@ -100,13 +101,22 @@ it('shows the stored figures while the service is away, and asks no more', async
   await sales('AED 111')
   expect(bridge.api).toHaveBeenCalledOnce()
 
+  // The service is back, but not well: the figures are still the stored ones.
+  bridge.api.mockRejectedValue(new Error('Vyn could not complete this request (returned 500)'))
+  fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
+  await screen.findByText('Vyn could not complete this request (returned 500)')
+  expect(screen.getByText('Offline snapshot')).toBeDefined()
+
   bridge.api.mockResolvedValue(earning(222))
   fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
   await sales('AED 222')
   expect(screen.queryByText('Offline snapshot')).toBeNull()
 })
 
-it('does not bring back figures that the account may no longer see', async () => {
+it.each([
+  ['the user', () => fireEvent.click(screen.getByRole('button', { name: 'Try again' }))],
+  ['a change', () => void client.invalidateQueries({ queryKey: ['dashboard'] })],
+])('brings back no figures that the account may no longer see when %s has them read again', async (_, readAgain) => {
   bridge.dashboardCache.read.mockResolvedValueOnce(stored(111))
   bridge.api.mockRejectedValue(new Error('You do not have permission to view this data'))
   start()
@@ -115,7 +125,7 @@ it('does not bring back figures that the account may no longer see', async () =>
   expect(bridge.api).toHaveBeenCalledTimes(3)
   // The refusal has emptied the store. The next attempt takes its time.
   bridge.api.mockReturnValue(new Promise(() => {}))
-  fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
+  act(readAgain)
   for (const _ of [1, 2]) {
     expect(screen.queryByText(/AED 111/)).toBeNull()
     await settle()

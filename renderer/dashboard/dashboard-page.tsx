@@ -51,7 +51,7 @@ export const DashboardPage = () => {
       <div className={styles.page}>
         <ReadNotice problem={problem} />
         {offline && (
-          <Notice tone="neutral" action={<RetryButton {...offline} />}>
+          <Notice tone="neutral" action={!problem && <RetryButton {...offline} />}>
             <strong>Offline snapshot</strong> · {freshness(result.updatedAt)}
           </Notice>
         )}

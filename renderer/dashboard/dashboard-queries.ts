@@ -9,7 +9,7 @@ import type { DashboardFilters, DashboardSnapshot, DashboardTransaction } from '
 import { isRecord } from '../../shared/plain-checks.ts'
 import type { RecordPage } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { type ReadProblem, useReading } from '../kit/index.ts'
+import { isRefusal, type ReadProblem, useReading } from '../kit/index.ts'
 import { useEndlessRecords } from '../record-frame/index.ts'
 import { filterParams, readBusiness, useAppStore, type WorkspaceFilters } from '../shell/index.ts'
 import { canUseOfflineSnapshot } from './offline-rule.ts'
@@ -89,7 +89,7 @@ interface DashboardView {
   updating: boolean
   /** The figures are there, but couldn't be read anew. */
   problem: ReadProblem | null
-  /** The last reading found the service away. */
+  /** The figures come from the store: the last reading that succeeded found the service away. */
   offline: Omit<ReadProblem, 'message'> | null
   retry: () => void
 }
@@ -117,6 +117,11 @@ export const useDashboard = (filters: DashboardFilters, account: string | null, 
     if (error || !enabled) before.current = null
     else if (result) before.current = { account, result }
   })
+  // A later reading must not show for its while what the account may no longer see.
+  const refused = error !== null && isRefusal(error)
+  useEffect(() => {
+    if (refused) client.setQueryData(storedKey(filters), null)
+  }, [refused, client, filters])
   const held = before.current?.account === account ? before.current.result : undefined
 
   return {
@@ -125,8 +130,7 @@ export const useDashboard = (filters: DashboardFilters, account: string | null, 
     loading: live.isPending || stored.isPending,
     updating: !live.data,
     problem,
-    offline:
-      live.data?.source === 'cache' && !problem ? { busy: live.isFetching, retry: () => void live.refetch() } : null,
+    offline: live.data?.source === 'cache' ? { busy: live.isFetching, retry: () => void live.refetch() } : null,
     retry: () => {
       // What the store held may be gone too: it is cleared once the account may no longer see the figures.
       void client.resetQueries({ queryKey: storedKey(filters), exact: true })
