@@ -15,7 +15,7 @@ import {
   Tabs,
 } from '../kit/index.ts'
 import { type ListTexts, NameCell, RecordListFrame, type RecordTable } from '../record-frame/index.ts'
-import { navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import { initialFrom, navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 import { type InvoiceKind, useInvoiceDownload } from './invoice-download.ts'
 import styles from './invoice-list.module.css'
 import { issuedOn } from './issued-on.ts'
@@ -61,7 +61,7 @@ export const InvoiceList = ({
         title: partyTitle,
         width: 'minmax(240px, 2.2fr)',
         cell: ({ title: party, metadata }) => (
-          <NameCell mark={party.slice(0, 1).toUpperCase()} title={party}>
+          <NameCell mark={initialFrom(party)} title={party}>
             {metadata?.email}
           </NameCell>
         ),

@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react'
 import type { RecordSummary } from '../../shared/records.ts'
 import { Badge, currencyFractionDigits, formatMoney, Money, statusTone } from '../kit/index.ts'
 import { ListSearch, NameCell, RecordListFrame, type RecordTable, StackedCell } from '../record-frame/index.ts'
-import { FilterBar, pathSegment, useAppStore, useDebouncedValue } from '../shell/index.ts'
+import { FilterBar, initialFrom, pathSegment, useAppStore, useDebouncedValue } from '../shell/index.ts'
 import styles from './invoice-list.module.css'
 import { usePayments } from './sales-queries.ts'
 
@@ -16,7 +16,7 @@ const tableWith = (digits: number): RecordTable<RecordSummary> => ({
       title: 'Party',
       width: 'minmax(240px, 1.6fr)',
       cell: ({ id, title, metadata }) => (
-        <NameCell mark={(title || id).slice(0, 1).toUpperCase()} title={title || id}>
+        <NameCell mark={initialFrom(title || id)} title={title || id}>
           {[metadata?.partyType, metadata?.company].filter(Boolean).join(' · ') || id}
         </NameCell>
       ),
