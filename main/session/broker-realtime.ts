@@ -19,7 +19,7 @@ interface RealtimeBindingServices {
 /** When the push connection is up: while the workspace is open, or while something in the background needs it. */
 export class RealtimeBinding {
   private readonly backgroundRealtimeOwners = new Set<RealtimeOwner>()
-  /** The record last renewed because the connection's credentials were refused, and until when that counts. */
+  /** The last record that took the place of one with refused credentials, and until when that counts. */
   private realtimeAuthRetry: { session: DesktopSession; until: number } | null = null
 
   constructor(
@@ -72,13 +72,12 @@ export class RealtimeBinding {
     if (session?.backend !== 'vyn' || !session.vyn) return
     const retry = this.realtimeAuthRetry
     if (retry?.session === session && retry.until > clock.now()) return this.broker.expireSession(true)
-    this.realtimeAuthRetry = { session, until: clock.now() + RETRY_WINDOW_MS }
     try {
+      // After a sleep the page and the process both connect, and are refused while the one renewal still runs.
       const renewed = await this.broker.renewActiveSession(session)
       this.realtimeAuthRetry = { session: renewed, until: clock.now() + RETRY_WINDOW_MS }
     } catch (failure) {
       if (this.broker.active !== session) return
-      this.realtimeAuthRetry = null
       if (failure instanceof SessionExpiredError) return this.broker.expireSession(true)
       log('warn', 'Vyn realtime session renewal deferred', { name: errorName(failure) })
       this.broker.scheduleRenewal(VYN_RETRY_DELAY)

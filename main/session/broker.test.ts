@@ -342,6 +342,21 @@ describe('realtime', () => {
     expect(broker.active).toBeNull()
   })
 
+  it('waits for the renewal that runs when the credentials are refused again meanwhile', async () => {
+    const { auth, broker, refusals, signIn } = scriptedSession()
+    await signIn(auth.issue('vyn', 'ada'))
+    let renew = (_: Outcome) => {}
+    auth.answer = () => new Promise(give => (renew = give))
+    refusals.vyn()
+    await quiet()
+    refusals.vyn()
+    await quiet()
+    renew('ok')
+    await quiet()
+    expect(broker.active?.user.id).toBe('ada')
+    expect(auth.calls).toEqual(['signIn', 'refresh'])
+  })
+
   it('stays up for whoever needs it in the background, until the session ends', async () => {
     const { auth, binding, broker, said, signIn } = scriptedSession()
     expect(() => binding.connect()).toThrow('No authorized Orvanta workspace is available')
