@@ -88,3 +88,18 @@ it('goes on after failures, and tells nobody of an answer that comes too late', 
   await clock.pass(SECOND)
   expect(snapshots).toHaveLength(1)
 })
+
+it('drops the answer of a reading that a later one has overtaken', async () => {
+  const { clock, reconciliation, service, snapshots } = start()
+  const answers: ((chats: VynAiChatSummary[]) => void)[] = []
+  service.read = () => new Promise(resolve => answers.push(resolve))
+  for (let n = 0; n < 2; n++) {
+    reconciliation.request(1)
+    await clock.pass(1)
+  }
+  answers[1]?.([])
+  await quiet()
+  answers[0]?.([chat('deleted since')])
+  await quiet()
+  expect(snapshots.map(({ chats }) => chats)).toEqual([[]])
+})

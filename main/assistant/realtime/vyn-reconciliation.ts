@@ -21,6 +21,9 @@ export class VynReconciliation {
   private connection: object | null = null
   private stopTimer: Stop | null = null
   private vynReconcileAttempt = 0
+  /** Readings are numbered as they begin. One that a later one has overtaken tells of the past. */
+  private begun = 0
+  private delivered = 0
 
   constructor(
     private readonly deliver: (snapshot: VynAiReconcileSnapshot) => void,
@@ -72,6 +75,7 @@ export class VynReconciliation {
 
   private async reconcile(handler: VynAiReconcileHandler, connection: object): Promise<void> {
     const { clock, log, telemetry } = this.outside
+    const reading = ++this.begun
     let chats: VynAiChatSummary[]
     try {
       chats = (await handler()).chats
@@ -84,7 +88,8 @@ export class VynReconciliation {
       this.request(retryInMs)
       return
     }
-    if (this.connection !== connection) return
+    if (this.connection !== connection || reading < this.delivered) return
+    this.delivered = reading
     this.deliver({ chats, occurred_at: new Date(clock.now()).toISOString() })
     try {
       this.observer?.()
