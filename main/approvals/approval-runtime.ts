@@ -56,7 +56,7 @@ import type { ApprovalVoiceContext } from './words/voice-context.ts'
 interface ApprovalRuntimeOptions {
   access: VynAiAccess
   audio: AudioSessionArbiter
-  realtime: Pick<RealtimeService, 'onApprovalWake'>
+  realtime: Pick<RealtimeService, 'currentStatus' | 'onApprovalWake'>
   getWindow: LiveWindow
   showWindow(): void
   facts: Pick<Facts, 'os' | 'storeBuild' | 'userData'>
@@ -262,6 +262,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
     voiceSupported: supported && supportsVoiceConversations(facts.storeBuild),
     store: new ApprovalPreferencesStore(file('native-approval-alerts.json')),
     keepRealtime: enabled => access.keepRealtimeInBackground(enabled, 'native-approvals'),
+    isConnecting: () => realtime.currentStatus() === 'connecting',
     canNotify: () => unlocked() && getWindow()?.state.focused !== true,
     notify: (request, additional) => notice.show(request, additional),
     dismissNotifications: () => notice.dismiss(),

@@ -299,11 +299,16 @@ describe('without them', () => {
     ['another business’s channel', { ...discovery, channel: 'private-business.8' }, 'offline', 0],
     ['a personal channel of nobody', { ...discovery, vyn_ai_channel: 'private-business.7.user.3' }, 'offline', 0],
   ])('ends on %s', async (_what, answer, status, refused) => {
-    const { clock, refusals, requests, statuses } = await start(answer)
+    const { clock, realtime, refusals, requests, statuses } = await start(answer)
     await clock.pass(10 * 60_000)
     expect(statuses.at(-1)).toBe(status)
     expect(refusals).toHaveLength(refused)
     expect(requests.filter(request => request.method === 'GET')).toHaveLength(1)
+    // Refused credentials are being renewed: nobody tries them a second time.
+    expect(realtime.serves(posSession)).toBe(refused === 1)
+    realtime.reconnect()
+    await clock.pass(0)
+    expect(refusals).toHaveLength(refused)
   })
 
   it.each([

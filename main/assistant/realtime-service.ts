@@ -58,7 +58,7 @@ export class RealtimeService {
 
   /** There is a connection for this very record, or will be in a moment: another would only miss something. */
   serves(session: DesktopSession): boolean {
-    return this.session === session && (this.status === 'live' || this.status === 'connecting')
+    return this.session === session && (this.status === 'live' || this.status === 'connecting' || this.isRefused)
   }
 
   connect(session: DesktopSession): void {
@@ -77,7 +77,7 @@ export class RealtimeService {
 
   /** After a sleep nobody should wait until the old connections are found dead, and then for the next slow try. */
   reconnect(): void {
-    if (this.session) this.connect(this.session)
+    if (this.session && !this.isRefused) this.connect(this.session)
   }
 
   disconnect(): void {
@@ -148,6 +148,11 @@ export class RealtimeService {
   /** The same, unless it is about to happen anyway. */
   ensureVynAiReconciliation(delay?: number): void {
     this.reconciliation.ensure(delay)
+  }
+
+  /** The credentials are being renewed, and make the next connection. The old ones, refused again, would end the session. */
+  private get isRefused(): boolean {
+    return this.session?.backend === 'vyn' && this.status === 'expired'
   }
 
   private connectEnterprise(session: DesktopSession): void {

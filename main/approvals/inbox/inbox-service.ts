@@ -29,6 +29,8 @@ export interface ApprovalInboxOptions {
   store: ApprovalPreferencesStore
   /** Keeps the site's live connection open without a window. */
   keepRealtime(enabled: boolean): void
+  /** That connection is being made, and will wake the inbox. */
+  isConnecting(): boolean
   /** Whether an alert would be seen, and not by somebody who has the window before them. */
   canNotify(): boolean
   notify(request: ApprovalRequest, additional: number): void
@@ -88,7 +90,8 @@ export class ApprovalInboxService {
 
   /** Starts over for the account that is signed in now. Resolves with its settings; its requests follow. */
   async sessionChanged(): Promise<void> {
-    const { clock, currentSession, dismissNotifications, keepRealtime, store, voiceSupported } = this.options
+    const { clock, currentSession, dismissNotifications, isConnecting, keepRealtime, store, voiceSupported } =
+      this.options
     const generation = ++this.generation
     const { configurationRevision } = this
     const scope = approvalPreferenceScope(currentSession(), clock.now())
@@ -118,7 +121,7 @@ export class ApprovalInboxService {
         this.state.automaticSpokenPrompts = voiceSupported && (own?.automaticSpokenPrompts ?? false)
       }
       keepRealtime(this.keepsProcessAlive)
-      this.connecting = this.keepsProcessAlive
+      this.connecting = this.keepsProcessAlive && isConnecting()
       this.state.loading = this.connecting
       this.publish()
       if (this.connecting) this.refreshAfter(CONNECTING_MS)

@@ -24,6 +24,7 @@ let waiting: ApprovalRequest[]
 let next: (cursor: string) => string | null
 let push: boolean
 let opened: number
+let connecting: boolean
 let inboxes: ApprovalInboxService[]
 
 const identity = { site: 'acme.test', actor: 'ada@acme.test', device: 'd', binding_digest: 'b' }
@@ -67,6 +68,7 @@ const openInbox = async (changed: Partial<ApprovalInboxOptions> = {}) => {
     voiceSupported: true,
     store: new ApprovalPreferencesStore(new StateFile(join(folder, 'alerts.json'))),
     keepRealtime,
+    isConnecting: () => connecting,
     canNotify: () => true,
     notify,
     dismissNotifications: () => undefined,
@@ -88,6 +90,7 @@ beforeEach(async () => {
   next = () => null
   push = true
   opened = 0
+  connecting = false
   inboxes = []
 })
 afterEach(async () => {
@@ -138,6 +141,11 @@ it('takes a "no" at once, whatever is still being written', async () => {
 it('reads once after a sign-in, as soon as it will be told of what changes later', async () => {
   const { inbox } = await openInbox()
   await inbox.configure({ enabled: true })
+  opened = 0
+  await inbox.sessionChanged()
+  expect(opened).toBe(1)
+  await quiet()
+  connecting = true
   for (const connects of [true, false]) {
     opened = 0
     await inbox.sessionChanged()

@@ -27,7 +27,7 @@ export const nativeApprovalSummary = (request: Pick<ApprovalRequest, 'scope' | '
     `${summary.doctype} ${summary.name}.`,
     `Requested by ${requesterOf(request)}.`,
     `Site: ${scope.site}.`,
-    sentence('Company: ', summary.company || scope.company),
+    sentence('Company: ', scope.company),
     sentence('Claimed amount: ', summary.total_claimed_amount, currency),
     sentence('Existing sanctioned amount: ', summary.total_sanctioned_amount, currency),
     sentence(change ? 'Current total: ' : 'Total: ', summary.grand_total, currency),
