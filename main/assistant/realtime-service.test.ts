@@ -1,4 +1,5 @@
 import { type AddressInfo, createServer } from 'node:net'
+import Pusher from 'pusher-js'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import type { Json } from '../../local-services/assistant/scripted-desk.ts'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
@@ -73,7 +74,10 @@ describe('with the services', () => {
     realtime.setAuthExpiryHandler(reason => refusals.push(reason))
     realtime.setEnterpriseVynAiAuthExpiryHandler(reason => refusals.push(`enterprise ${reason}`))
   })
-  afterEach(() => realtime.disconnect())
+  afterEach(() => {
+    realtime.disconnect()
+    expect(Pusher.instances).toEqual([])
+  })
 
   const signIn = async (provider: string, http = createHttp()): Promise<DesktopSession> => {
     const { facts, opener } = createMemoryPlatform()

@@ -136,6 +136,8 @@ export class VynConnection {
         },
       },
     })
+    // The library would keep every client that there ever was, with its credentials.
+    Pusher.instances = []
     this.pusher = pusher
     /** A client that was replaced still reports its own end. */
     const whileCurrent =
