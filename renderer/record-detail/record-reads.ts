@@ -13,7 +13,7 @@ export interface Read<Data> {
   isSuccess: boolean
   isFetching: boolean
   dataUpdatedAt: number
-  refetch: () => Promise<{ data?: Data; error: Error | null }>
+  refetch: () => Promise<{ data?: Data; error: Error | null; isPending: boolean }>
 }
 
 const useDeciding = <Data>(query: Read<Data>) => ({

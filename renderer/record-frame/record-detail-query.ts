@@ -46,13 +46,14 @@ export const useReadSinceOpened = ({ isSuccess, isFetching, dataUpdatedAt }: Rea
   return { since, settled: since && !isFetching }
 }
 
-/** Reads once more what a decision rests on; fails with the read's own failure. */
-export const readAgain = async <Data>({
-  refetch,
-}: {
-  refetch: () => Promise<{ data?: Data; error: Error | null }>
+/**
+ * Reads once more what a decision rests on; fails with the read's own failure. A renewed session drops what is being
+ * read, which tells nothing of the record: then it is read anew.
+ */
+export const readAgain = async <Data>(query: {
+  refetch: () => Promise<{ data?: Data; error: Error | null; isPending: boolean }>
 }): Promise<Data | undefined> => {
-  const { data, error } = await refetch()
+  const { data, error, isPending } = await query.refetch()
   if (error) throw error
-  return data
+  return isPending ? readAgain(query) : data
 }

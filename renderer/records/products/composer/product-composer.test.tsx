@@ -224,6 +224,27 @@ it('keeps what was typed while a renewed session reads everything anew', async (
   expect((await button('Update product')).disabled).toBe(false)
 })
 
+it.each(['product_options', 'record_detail', 'product_form'])(
+  'saves although the session is renewed while %s is read for it',
+  async endpoint => {
+    start('MUG/1')
+    await type('Product name *', 'Mug')
+    await maySave('Update product')
+    const answer = answers[endpoint]
+    answers[endpoint] = async sent => {
+      if (answer) answers[endpoint] = answer
+      act(() => {
+        emptyQueryCache(client)
+        useAppStore.getState().setSession(erpnextSession())
+      })
+      return answer?.(sent)
+    }
+    await press('Update product')
+    await waitFor(() => expect(pathname()).toBe('/inventory/MUG%2F1'))
+    expect(sentTo('save_product')).toEqual([{ name: 'MUG/1', payload: { itemName: 'Mug' } }])
+  },
+)
+
 it.each([
   ['product_options', undefined],
   ['record_detail', 'MUG/1'],
