@@ -293,6 +293,16 @@ describe('without them', () => {
     expect(clock.waits).toEqual([])
   })
 
+  it('after a sleep connects an account that reaches only the assistant to that alone', async () => {
+    const { clock, realtime, requests, statuses } = await start(null, assistantAlone)
+    expect(realtime.serves(assistantAlone)).toBe(false)
+    realtime.reconnect()
+    await clock.pass(0)
+    expect(requests.filter(({ method }) => method === 'GET')).toHaveLength(2)
+    expect(statuses.at(-1)).toBe('reconnecting')
+    realtime.disconnect()
+  })
+
   it.each([
     ['a refused token', 401, 'expired', 1],
     ['an unknown address', 404, 'offline', 0],

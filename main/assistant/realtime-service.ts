@@ -58,7 +58,11 @@ export class RealtimeService {
 
   /** There is a connection for this very record, or will be in a moment: another would only miss something. */
   serves(session: DesktopSession): boolean {
-    return this.session === session && (this.status === 'live' || this.status === 'connecting' || this.isRefused)
+    return (
+      this.session === session &&
+      this.hasBusiness &&
+      (this.status === 'live' || this.status === 'connecting' || this.isRefused)
+    )
   }
 
   connect(session: DesktopSession): void {
@@ -77,7 +81,9 @@ export class RealtimeService {
 
   /** After a sleep nobody should wait until the old connections are found dead, and then for the next slow try. */
   reconnect(): void {
-    if (this.session && !this.isRefused) this.connect(this.session)
+    if (!this.session || this.isRefused) return
+    if (this.hasBusiness) this.connect(this.session)
+    else this.reconnectEnterpriseVynAi(this.session)
   }
 
   disconnect(): void {
@@ -92,11 +98,10 @@ export class RealtimeService {
   reconnectEnterpriseVynAi(session: DesktopSession): void {
     if (session.backend !== 'erpnext' || session.vyn?.source !== 'enterprise') return
     this.closeVyn()
+    this.session = session
     // The screens forget the status whenever the session is published anew, so they are told again.
-    if (this.closeSite) {
-      this.session = session
-      this.publishStatus()
-    } else this.setStatus('connecting')
+    if (this.closeSite) this.publishStatus()
+    else this.setStatus('connecting')
     this.reconciliation.begin()
     this.reconciliation.request()
     this.connectVyn(session, session.vyn, true)
@@ -153,6 +158,11 @@ export class RealtimeService {
   /** The credentials are being renewed, and make the next connection. The old ones, refused again, would end the session. */
   private get isRefused(): boolean {
     return this.session?.backend === 'vyn' && this.status === 'expired'
+  }
+
+  /** Some accounts of a workspace reach the assistant alone, and have no connection to the site. */
+  private get hasBusiness(): boolean {
+    return this.closeSite !== null || this.session?.backend === 'vyn'
   }
 
   private connectEnterprise(session: DesktopSession): void {
