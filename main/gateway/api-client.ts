@@ -1,3 +1,4 @@
+import { fields } from '../../shared/checks.ts'
 import type { DocumentPdfOptions } from '../../shared/document-pdf.ts'
 import type { VynShift } from '../../shared/shifts.ts'
 import type { PdfMethod } from '../core/index.ts'
@@ -91,11 +92,15 @@ export class ApiClient {
       )
     const creation = creationOf(request)
     if (!creation) return ask(request)
-    return this.createOnce(
+    const { told } = this.creations
+    const made = await this.createOnce(
       creation,
       () => ask(request),
-      () => findCreated(ask, creation),
+      () => findCreated(ask, creation, told),
     )
+    const { id } = fields(made)
+    if (typeof id === 'string') told.add(id)
+    return made
   }
 
   /**

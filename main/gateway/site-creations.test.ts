@@ -88,7 +88,11 @@ describe('a draft', () => {
       const id = await save()
       expect([kept(), services.book[of].find(({ key }) => key === id)?.draft]).toEqual([before + 1, true])
       expect(await save()).not.toBe(id)
-      expect(kept()).toBe(before + 2)
+      // One more of the same, whose first request never arrived, is none of the earlier ones.
+      services.switches.fault({ path: desktopApiPath(endpoint), drop: 'before' })
+      await expect(save()).rejects.toThrow()
+      await save()
+      expect(kept()).toBe(before + 3)
     },
   )
 })

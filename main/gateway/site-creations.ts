@@ -67,15 +67,16 @@ const holds = (saved: unknown, wanted: unknown): boolean => {
   return Boolean(saved) === wanted
 }
 
-/** The record, if the workspace has made it. */
+/** The record, if the workspace has made it. It is none of those that are `known` already. */
 export const findCreated = async (
   ask: (request: ApiRequest) => Promise<unknown>,
   { wanted, list, isAlike, form }: Creation,
+  known: ReadonlySet<unknown>,
 ): Promise<{ id: string } | null> => {
   const get = async (endpoint: GetEndpoint, params: Fields) =>
     fields(await ask({ method: 'GET', path: desktopApiPath(endpoint), params }))
   const { records } = await get(...list)
-  const alike = (Array.isArray(records) ? records : []).map(fields).filter(isAlike)
+  const alike = (Array.isArray(records) ? records : []).map(fields).filter(row => isAlike(row) && !known.has(row.id))
   for (const { id } of alike.slice(0, MOST_ALIKE)) {
     if (typeof id === 'string' && holds(await get(form[0], { ...form[1], name: id }), wanted)) return { id }
   }

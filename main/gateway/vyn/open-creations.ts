@@ -12,6 +12,8 @@ const LONGEST_OPEN_MS = 10 * 60_000
 /** The creations of one session that may have been done or not, since nothing readable came back. */
 export class OpenCreations {
   private readonly open = new Map<string, CreationIds & { until: number }>()
+  /** The records that an answer has told of. None of them is the one whose answer was lost, however alike they are. */
+  readonly told = new Set<string>()
 
   constructor(private readonly clock: Pick<Clock, 'now'>) {}
 
