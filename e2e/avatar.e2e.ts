@@ -2,9 +2,9 @@
 
 import { beforeAll, expect, it } from 'vitest'
 import { startAvatarRelay } from './avatar-relay.ts'
-import { type Application, launch, serve, until } from './harness.ts'
+import { type Application, launchSignedIn, serve, until } from './harness.ts'
 import { recording } from './microphone.ts'
-import { signedInAs, signIn } from './sign-in-page.ts'
+import { go } from './page-steps.ts'
 
 let application: Application
 let relay: Awaited<ReturnType<typeof startAvatarRelay>>
@@ -60,10 +60,8 @@ beforeAll(async () => {
   })
   const microphone = await recording(services, 'How are our sales this month?', 12)
   const browserFlags = () => [...services.browserFlags(), relay.browserFlag]
-  application = await launch({ services: { ...services, browserFlags }, microphone })
-  await signIn(application, { username: 'mara', password: services.password })
-  await signedInAs(application, 'Mara Lindqvist')
-  await application.page.evaluate("location.hash = '/vyn-ai'")
+  application = await launchSignedIn({ ...services, browserFlags }, { microphone })
+  await go(application.page, '/vyn-ai')
   return () => relay.stop()
 }, 120_000)
 
