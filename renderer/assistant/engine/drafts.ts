@@ -23,8 +23,8 @@ export const sendKeyOf = ({ chatId, viewVersion }: Pick<ConversationState, 'chat
 /** The messages that could not be sent, until they are sent again or given up. */
 export class Drafts {
   private readonly attempts = new Map<string, Attempt>()
-  /** The blocked reply that the composer's next message retries. */
-  guidanceFor: { chatId: number; messageId: number } | null = null
+  /** The blocked reply that the composer's next message retries, as long as that message still has its beginning. */
+  guidanceFor: { chatId: number; messageId: number; beginning: string } | null = null
 
   constructor(private readonly held: HeldDrafts) {}
 

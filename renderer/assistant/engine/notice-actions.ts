@@ -83,7 +83,10 @@ export class NoticeActions {
     const prefill = fillTurnText(TURN_TEXTS.blockedReply.retryPrefill, { reason })
     const text = draft.trim() === '' ? prefill : draft
     this.store.set({ composerHint: '', draft: text, pendingCaret: text.length })
-    this.drafts.guidanceFor = chatId !== null && reply.id > 0 ? { chatId, messageId: reply.id } : null
+    // The reason may be reworded. Without "Try again" it is another question, which must not vanish into a retry.
+    const tryAgain = prefill.slice(0, prefill.indexOf('.'))
+    const beginning = text.startsWith(tryAgain) ? tryAgain : ''
+    this.drafts.guidanceFor = chatId !== null && reply.id > 0 ? { chatId, messageId: reply.id, beginning } : null
   }
 
   whatBlocked(reply: VynAiMessage): void {

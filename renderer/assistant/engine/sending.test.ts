@@ -283,16 +283,17 @@ it.each([
   conversation.turnAction('retry_with_guidance')
   const prefill = 'Try again. Last time you stopped because: The tax row is missing. This time: '
   expect(conversation.get()).toMatchObject({ draft: prefill, pendingCaret: prefill.length })
-  write('Use 20 %')
+  const guidance = `${prefill}Use 20 %`
+  write(guidance)
   assistant.instead.set('retryMessage', [() => new Error('Busy.')])
   await conversation.send()
-  expect(conversation.get()).toMatchObject({ draft: 'Use 20 %', error: 'Busy.', retrying: null })
+  expect(conversation.get()).toMatchObject({ draft: guidance, error: 'Busy.', retrying: null })
   await conversation.send()
   expect(assistant.calls.findLast(({ name }) => name === 'retryMessage')?.input).toEqual({
     chatId: 1,
     messageId: 11,
     mode,
-    guidance: 'Use 20 %',
+    guidance,
   })
   expect(sent()).toEqual([])
   // The next message is an ordinary one.
@@ -300,4 +301,27 @@ it.each([
   write('Thanks')
   await conversation.send()
   expect(sent()).toHaveLength(1)
+})
+
+it('sends another question in place of the guidance as a message', async () => {
+  const { assistant, conversation, sent, write } = await open(1, { failure })
+  conversation.turnAction('retry_with_guidance')
+  write('Who owes us money?')
+  await conversation.send()
+  expect(sent()).toMatchObject([{ body: 'Who owes us money?' }])
+  expect(assistant.count('retryMessage')).toBe(0)
+})
+
+it('keeps guidance that was refused while the next message is being written', async () => {
+  const { assistant, conversation, write } = await open(1, { failure })
+  conversation.turnAction('retry_with_guidance')
+  const guidance = conversation.get().draft.trim()
+  assistant.instead.set('retryMessage', [() => new Error('Busy.')])
+  const sending = conversation.send()
+  write('Who owes us money?')
+  await sending
+  expect(conversation.get().draft).toBe('Who owes us money?')
+  await conversation.openChat(2)
+  await conversation.openChat(1)
+  expect(conversation.get().draft).toBe(guidance)
 })

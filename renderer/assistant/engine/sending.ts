@@ -68,9 +68,10 @@ export class Sender {
     // The file belongs to this message.
     if (isComposed && uploadingAttachment) return
     this.store.set({ composerHint: '' })
-    const blocked = isComposed && state.retrying === null && !this.control.isBusy ? this.guidedReply() : null
+    const blocked = isComposed && state.retrying === null && !this.control.isBusy ? this.guidedReply(body) : null
+    const { guidanceFor } = this.drafts
     this.drafts.guidanceFor = null
-    if (blocked) await this.retryWith(blocked, body)
+    if (blocked) await this.retryWith(blocked, body, guidanceFor)
     else await this.deliver(this.begin(body, isComposed))
   }
 
@@ -92,28 +93,29 @@ export class Sender {
   }
 
   /** The reply that the composer's message is meant for, when it can still be retried. */
-  private guidedReply(): VynAiMessage | null {
+  private guidedReply(body: string): VynAiMessage | null {
     const state = this.store.get()
     const target = this.drafts.guidanceFor
-    if (target === null || target.chatId !== state.chatId) return null
+    if (target === null || target.chatId !== state.chatId || !body.startsWith(target.beginning)) return null
     const reply = state.messages.find(({ id, role }) => id === target.messageId && role === 'vyn')
     if (!reply || reply.superseded_at) return null
     return reply.failure || reply === currentReplies(state).blockedReply ? reply : null
   }
 
-  private async retryWith(reply: VynAiMessage, guidance: string): Promise<void> {
+  private async retryWith(reply: VynAiMessage, guidance: string, guidanceFor: Drafts['guidanceFor']): Promise<void> {
     const { chatId } = this.store.get()
     this.store.set({ draft: '', pendingCaret: null })
     const mode = vynAiFailureLeftRecordsUnchanged(reply.failure) ? 'retry_only' : 'rollback_and_retry'
     const isAccepted = await this.control.retry(reply, mode, guidance)
     const state = this.store.get()
     if (isAccepted || chatId === null) return
-    if (!this.store.isShown || state.chatId !== chatId) {
+    // Something else is shown or being written: this comes back after it.
+    if (!this.store.isShown || state.chatId !== chatId || state.draft.trim() !== '') {
       this.holdText(chatId, guidance)
       return
     }
-    this.drafts.guidanceFor = { chatId, messageId: reply.id }
-    if (state.draft.trim() === '') this.store.set({ draft: guidance })
+    this.drafts.guidanceFor = guidanceFor
+    this.store.set({ draft: guidance })
   }
 
   private holdText(chatId: number | null, draft: string, sendKey = `chat:${chatId}`): void {
