@@ -42,14 +42,28 @@ const open = async () => {
   const asked: { name: string; input: unknown; answer: (value?: unknown) => void; refuse: (why?: string) => void }[] =
     []
   const stored = [project(5), project(6)]
+  const archive = [chat(9, { archived_at: '2026-01-01T00:00:00Z' })]
   const delays: Promise<void>[] = []
+  /** The next list that is read arrives when the answer is called. */
+  const delayNext = () => {
+    let arrive = () => {}
+    delays.push(
+      new Promise(resolve => {
+        arrive = resolve
+      }),
+    )
+    return () => arrive()
+  }
   const service = new Proxy({} as LibraryService, {
     get: (_, name: string) => (input: unknown) => {
       if (name === 'projects') {
         const projects = [...stored]
         return (delays.shift() ?? Promise.resolve()).then(() => ({ projects }))
       }
-      if (name === 'chats') return Promise.resolve({ chats: [chat(9, { archived_at: '2026-01-01T00:00:00Z' })] })
+      if (name === 'chats') {
+        const chats = [...archive]
+        return (delays.shift() ?? Promise.resolve()).then(() => ({ chats }))
+      }
       return new Promise((answer, reject) =>
         asked.push({ name, input, answer, refuse: why => reject(new Error(why ?? '')) }),
       )
@@ -64,7 +78,18 @@ const open = async () => {
     return request
   }
   const ids = () => [state.chats.map(({ id }) => id), library.get().archived?.map(({ id }) => id)]
-  return { library, live, asked, take, ids, stop, stored, delays, row: (id: number) => library.findChat(id) }
+  return {
+    library,
+    live,
+    asked,
+    take,
+    ids,
+    stop,
+    stored,
+    archive,
+    delayNext,
+    row: (id: number) => library.findChat(id),
+  }
 }
 
 it('renames at once and takes it back when it is refused', async () => {
@@ -150,13 +175,8 @@ it('saves a project at once and puts it back as it was', async () => {
 })
 
 it('does not take a saved project back for a list that was read before', async () => {
-  const { library, take, stored, delays } = await open()
-  let arrive = () => {}
-  delays.push(
-    new Promise(resolve => {
-      arrive = resolve
-    }),
-  )
+  const { library, take, stored, delayNext } = await open()
+  const arrive = delayNext()
   const read = library.refreshProjects()
   const saved = library.updateProject(5, { name: 'Year end' })
   stored[0] = project(5, { name: 'Year end' })
@@ -180,6 +200,31 @@ it('keeps a project’s files and their number in step', async () => {
   take().refuse()
   await expect(refused).rejects.toThrow('That file could not be removed.')
   expect(count()).toEqual([1, 1])
+})
+
+it('does not bring back what has gone with a list that was read before', async () => {
+  const { library, take, archive, delayNext, ids } = await open()
+  const arrive = delayNext()
+  const read = library.loadArchived()
+  archive.pop()
+  await library.loadArchived(true)
+  arrive()
+  await read
+  expect(ids()[1]).toEqual([])
+
+  const file = { id: 'f1', name: 'a.pdf', size: 1, mime_type: 'application/pdf', created_at: null }
+  const added = library.addProjectFile(5, 'a1')
+  take().answer({ file })
+  await added
+  const files = library.loadProjectFiles(5)
+  const listed = take()
+  const removed = library.removeProjectFile(5, 'f1')
+  take().answer()
+  await removed
+  listed.answer({ files: [file] })
+  await vi.waitFor(() => take().answer({ files: [] }))
+  await files
+  expect(library.get().files.get(5)).toEqual([])
 })
 
 it('changes nothing once the page has gone', async () => {

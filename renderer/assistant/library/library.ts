@@ -27,15 +27,18 @@ export const createLibrary = (service: LibraryService, live: LiveChats) => {
   const store = new LibraryStore(live)
   const projects = new Projects(store, service)
 
+  let archiveReads = 0
   /** Never fails: the rail shows what went wrong. */
   const loadArchived = async (force = false): Promise<void> => {
     if (store.get().archived && !force) return
+    const number = ++archiveReads
     store.set({ archivedLoading: true })
     const read = await service.chats({ archived: true }).then(
       ({ chats }) => ({ archived: chats, archivedError: '' }),
       failure => ({ archivedError: messageOf(failure, 'Archived chats are unavailable right now.') }),
     )
-    store.set({ ...read, archivedLoading: false })
+    // An older one may arrive last, and would bring back what has left the archive since.
+    if (number === archiveReads) store.set({ ...read, archivedLoading: false })
   }
 
   /** The lists that a change may have touched are read again. */

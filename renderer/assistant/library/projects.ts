@@ -70,9 +70,11 @@ export class Projects {
 
   /** Never fails: the project's page shows what went wrong. */
   async loadFiles(id: number): Promise<void> {
+    const { changes } = this
     this.store.set({ filesLoading: true, filesError: '' })
     try {
       const { files } = await this.service.projectFiles({ projectId: id })
+      if (this.changes !== changes && this.store.isShown) return this.loadFiles(id)
       this.setFiles(id, files)
     } catch (failure) {
       this.store.set({ filesError: messageOf(failure, 'Project files are unavailable right now.') })
@@ -84,23 +86,27 @@ export class Projects {
     const { file } = await this.service.addProjectFile({ projectId: id, attachmentId }).catch(failure => {
       throw new Error(messageOf(failure, 'That file could not be added to the project.'))
     })
+    this.changes++
     this.setFiles(id, withRecord(this.filesOf(id), file))
     this.patch(id, ({ file_count }) => ({ file_count: file_count + 1 }))
   }
 
   async removeFile(id: number, fileId: string): Promise<void> {
     const removed = this.filesOf(id).find(file => file.id === fileId)
-    if (removed)
-      this.setFiles(
-        id,
-        this.filesOf(id).filter(file => file !== removed),
-      )
+    const takeOut = () => {
+      const others = this.filesOf(id).filter(file => file.id !== fileId)
+      if (removed) this.setFiles(id, others)
+    }
+    takeOut()
     try {
       await this.service.removeProjectFile({ projectId: id, attachmentId: fileId })
     } catch (failure) {
       if (removed) this.setFiles(id, withRecord(this.filesOf(id), removed))
       throw new Error(messageOf(failure, 'That file could not be removed.'))
     }
+    this.changes++
+    // A list that was read meanwhile may have brought it back.
+    takeOut()
     this.patch(id, ({ file_count }) => ({ file_count: Math.max(0, file_count - 1) }))
   }
 
