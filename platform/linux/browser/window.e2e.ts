@@ -127,8 +127,8 @@ const link = async (): Promise<[number, number]> => {
 const drag = async (from: [number, number], by: [number, number]) => {
   await hands.move(...from)
   await hands.button(true)
-  // The window follows from where the pointer is once the page has told of it.
-  await new Promise(resolve => setTimeout(resolve, 100))
+  // The window follows from where the pointer is once the page has told of it, which takes a busy computer a while.
+  await new Promise(resolve => setTimeout(resolve, 500))
   await hands.move(from[0] + by[0], from[1] + by[1])
   await new Promise(resolve => setTimeout(resolve, 100))
   await hands.button(false)
