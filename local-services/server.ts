@@ -73,7 +73,10 @@ const observed =
     const entry = await record(context, hostname)
     world.requests.push(entry)
     const breakOff = () => {
-      context.env.incoming.socket.destroy()
+      const { socket } = context.env.incoming
+      // Before any answer a reader may take it for a connection that was kept too long, and ask again.
+      if (context.req.method !== 'GET') socket.destroy()
+      else socket.write('HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\n', () => socket.destroy())
       return RESPONSE_ALREADY_SENT
     }
 

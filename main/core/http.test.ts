@@ -1,5 +1,5 @@
 import { createServer, type RequestListener, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import { afterEach, expect, it } from 'vitest'
 import { createHttp, NoAnswerError } from './http.ts'
 
@@ -73,4 +73,29 @@ it('tells why there was no answer', async () => {
   expect(await ask('/large')).toBe('too-large')
   const stopped = AbortSignal.abort()
   expect(await reasonOf(http({ method: 'GET', url, timeout: 5000, signal: stopped }))).toBe('aborted')
+})
+
+it('reads once more when the server closed the connection that was kept, and never repeats a write', async () => {
+  const served = new Map<Socket, number>()
+  const heard: unknown[] = []
+  const url = await serve(({ method, url, socket }, response) => {
+    const before = served.get(socket) ?? 0
+    served.set(socket, before + 1)
+    heard.push(`${method} ${url}`)
+    if (url === '/gone' || (url !== '/first' && before > 0)) socket.destroy()
+    else response.end('1')
+  })
+  const outcomeOf = async (method: 'GET' | 'POST', path: string) => {
+    await http({ method: 'GET', url: `${url}/first`, timeout: 5000 })
+    // The connection is free for the next request only after this turn.
+    await new Promise(resolve => setTimeout(resolve, 20))
+    heard.length = 0
+    return reasonOf(http({ method, url: url + path, timeout: 5000 }).then(answer => answer.status))
+  }
+  expect(await outcomeOf('GET', '/kept')).toBe(200)
+  expect(heard).toEqual(['GET /kept', 'GET /kept'])
+  expect(await outcomeOf('POST', '/kept')).toBe('unreachable')
+  expect(heard).toEqual(['POST /kept'])
+  expect(await outcomeOf('GET', '/gone')).toBe('unreachable')
+  expect(heard).toEqual(['GET /gone', 'GET /gone'])
 })

@@ -1,4 +1,4 @@
-import { parseJson } from '../../shared/plain-checks.ts'
+import { fields, parseJson } from '../../shared/plain-checks.ts'
 
 /** One exchange with a server. Sending never follows a redirect to another origin: credentials stay where they belong. */
 export interface HttpRequest {
@@ -63,6 +63,27 @@ const readBounded = async (response: Response, maximum: number): Promise<Uint8Ar
   return bytes
 }
 
+/**
+ * Servers close connections that nothing has used for a while. A request that goes out over one at that moment is lost,
+ * though the server is well.
+ */
+const wasKeptTooLong = (failure: unknown): boolean => {
+  const { code, socket } = fields(fields(failure).cause)
+  // A reset doesn't tell whether the connection had served before.
+  if (code === 'ECONNRESET' || code === 'EPIPE') return true
+  return code === 'UND_ERR_SOCKET' && Number(fields(socket).bytesRead) > 0
+}
+
+/** Reads once more where the connection was at fault. A write may have been done, so it is never repeated. */
+const sendOver = async (send: typeof fetch, url: string, options: RequestInit): Promise<Response> => {
+  try {
+    return await send(url, options)
+  } catch (failure) {
+    if (options.method !== 'GET' || !wasKeptTooLong(failure)) throw failure
+    return send(url, options)
+  }
+}
+
 export const createHttp =
   (send: typeof fetch = fetch): Http =>
   async request => {
@@ -81,7 +102,7 @@ export const createHttp =
       let url = request.url
       const method: string = request.method
       for (let hop = 0; ; hop++) {
-        const response = await send(url, { method, headers, body, signal, redirect: 'manual' })
+        const response = await sendOver(send, url, { method, headers, body, signal, redirect: 'manual' })
         const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
         if (location !== null) {
           await response.body?.cancel()
