@@ -5,6 +5,7 @@ import { createHash } from 'node:crypto'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { dashboardFigures } from '../local-services/business/index.ts'
 import { invoicePdf } from '../local-services/business/invoice-pdf.ts'
@@ -245,7 +246,13 @@ describe.each(sides)('at $name', side => {
     // The earlier sign-in may still be revoked meanwhile, and approvals and the assistant ask for what is new.
     const others = /logout|revoke_device|approval_|vyn[-_]ai|enterprise\/exchange/
     const asked = () => services.switches.requests().filter(({ path }) => !others.test(path)).length
-    const before = asked()
+    let before = asked()
+    await until('the screens to have read what they show', async () => {
+      const earlier = before
+      await pause(1000)
+      before = asked()
+      return before === earlier
+    })
     for (const [endpoint, values, sentence] of refusals)
       await expect(ask(endpoint, values), JSON.stringify(values)).rejects.toThrow(sentence)
     expect(asked()).toBe(before)
