@@ -242,6 +242,8 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
       await surface.openWindow(window, 'https://example.test/a', true)
       await vi.waitFor(() => expect(opened).toEqual(['https://example.test/a']))
       await surface.goTo(window, 'https://example.test/b')
+      // One that begins sooner would take the place of the first.
+      await vi.waitFor(() => expect(asked).toHaveLength(1))
       await surface.goTo(window, 'app://bundle/other.html')
       await vi.waitFor(() => expect(asked).toHaveLength(2))
       expect(asked).toEqual([
