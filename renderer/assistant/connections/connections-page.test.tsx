@@ -85,8 +85,10 @@ describe('the page', () => {
     await screen.findByText('Finish signing in with Google in your browser.')
     expect(vynAi.startConnection).toHaveBeenCalledWith({ provider: 'google', redirect: 'desktop' })
     vynAi.connections.mockResolvedValue({ ...list, connections: [account(1), account(2)] })
-    fireEvent.focus(window)
-    await waitFor(() => expect(screen.queryByText(/^Finish signing in/)).toBeNull())
+    await waitFor(() => {
+      fireEvent.focus(window)
+      expect(screen.queryByText(/^Finish signing in/)).toBeNull()
+    })
 
     vynAi.startConnection.mockResolvedValue({ expires_at: '2026-01-01T00:00:00Z' })
     fireEvent.click(screen.getByRole('button', { name: 'Connect Harbour' }))
