@@ -213,10 +213,9 @@ export const createBackgroundAiRuntime = (requests: Requests, options: Backgroun
       } catch (failure) {
         log('warn', 'Background AI stays off: its settings could not be read', { error: errorText(failure) })
       }
-      void restore().then(() => {
-        void service.wake()
-        markReady()
-      })
+      // A session that comes from now on wakes the service itself.
+      if (currentSession()) void service.wake()
+      void restore().then(markReady)
     },
     keepsProcessAlive: () =>
       !disposed && (service.keepsProcessAlive || voiceShortcut.keepsProcessAlive || approvalAlerts.keepsProcessAlive()),

@@ -22,6 +22,7 @@ export { StateFile, writeChosenFile } from './files.ts'
 export { createHttp, type Http, type HttpRequest, type HttpResponse, NoAnswerError } from './http.ts'
 export { backgroundLaunch } from './launch.ts'
 export { errorName, type Log } from './log.ts'
+export { escapeXml } from './markup.ts'
 export { onPageLeft } from './page-life.ts'
 export { isSiteFailure, isVynFailure } from './refusals.ts'
 export {

@@ -4,13 +4,10 @@ import { useEffect } from 'react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
 import type { RendererSession } from '../../shared/session.ts'
-import { isChatPath, navigate, showVynAiChat, useAppStore, vynAiAccountScope } from '../shell/index.ts'
+import { currentVynAiAccount, isChatPath, navigate, showVynAiChat, vynAiAccountScope } from '../shell/index.ts'
 
 /** A renewal makes another record of the same account. */
-const isSignedIn = (expected: RendererSession): boolean => {
-  const { session } = useAppStore.getState()
-  return session !== null && vynAiAccountScope(session) === vynAiAccountScope(expected)
-}
+const isSignedIn = (expected: RendererSession): boolean => currentVynAiAccount() === vynAiAccountScope(expected)
 
 /**
  * Asks for a target at once and whenever one is announced. Where asking uses it up, the answer counts for `account` also

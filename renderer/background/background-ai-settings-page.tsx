@@ -1,9 +1,8 @@
 import { Pause, Play, Power } from 'lucide-react'
-import { useState } from 'react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { BackgroundAiPreferences, BackgroundAiStatus } from '../../shared/background-ai.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { Button, CheckBox, messageOf, Notice } from '../kit/index.ts'
+import { Button, CheckBox, Notice, useOneRun } from '../kit/index.ts'
 import { BackLink, useAppStore } from '../shell/index.ts'
 import styles from './background.module.css'
 import { useBackgroundStatus } from './use-background-status.ts'
@@ -22,21 +21,11 @@ const toneOf = ({ active, enabled }: BackgroundAiStatus) => {
 
 const Controls = ({ service }: { service: OrvantaBridge['backgroundAi'] }) => {
   const { status, setStatus, failed } = useBackgroundStatus(service)
-  const [saving, setSaving] = useState(false)
-  const [refusal, setRefusal] = useState<string>()
+  const { running: saving, failure: refusal, run } = useOneRun('Background settings could not be saved.')
+  const configure = (change: Partial<BackgroundAiPreferences>) =>
+    run(async () => setStatus(await service.configure(change)))
 
-  const configure = async (change: Partial<BackgroundAiPreferences>) => {
-    setSaving(true)
-    setRefusal('')
-    try {
-      setStatus(await service.configure(change))
-    } catch (failure) {
-      setRefusal(messageOf(failure, 'Background settings could not be saved.'))
-    }
-    setSaving(false)
-  }
-
-  const error = refusal ?? (failed && 'Background settings could not be loaded.')
+  const error = refusal || (failed && !status && 'Background settings could not be loaded.')
   return (
     <>
       {error && (

@@ -8,7 +8,7 @@ import type { SignedInEnv } from '../../pos/sessions.ts'
 import type { Clarification } from '../clarifications.ts'
 import type { Assistant } from '../index.ts'
 import type { Owner } from '../records.ts'
-import { have, invalid, ownerOf, textOf } from './common.ts'
+import { have, invalid, ownerOf, pageSize, textOf } from './common.ts'
 
 const MOST = 50
 const REVISION = 1
@@ -62,8 +62,7 @@ export const backgroundRoutes = (app: Hono<SignedInEnv>, assistant: Assistant): 
   /** The cursor is the last question of the page before. */
   app.get('/clarifications', context => {
     const { status, limit = '50', cursor } = context.req.query()
-    const size = Number(limit)
-    if (!Number.isInteger(size) || size < 1 || size > MOST) throw invalid('limit', 'The limit is invalid.')
+    const size = pageSize(limit, MOST)
     const all = clarifications
       .of(ownerOf(context))
       .filter(({ state }) => status === undefined || state === status)

@@ -21,6 +21,13 @@ export const have = <T>(record: T | undefined, what: string): T => {
 
 export const invalid = (field: string, message: string): PosError => posInvalid({ [field]: [message] })
 
+/** How many records one answer may hold. */
+export const pageSize = (limit: unknown, most: number): number => {
+  const size = Number(limit)
+  if (!Number.isInteger(size) || size < 1 || size > most) throw invalid('limit', 'The limit is invalid.')
+  return size
+}
+
 /** A text without anything that can't be seen. */
 export const textOf = (body: Record<string, unknown>, name: string, maximum: number, required = false): string => {
   const value = body[name] ?? ''

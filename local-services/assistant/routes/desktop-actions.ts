@@ -7,7 +7,7 @@ import type { SignedInEnv } from '../../pos/sessions.ts'
 import { isRecord } from '../../secrets.ts'
 import { type DesktopOutcome, desktopActionView } from '../desktop-actions.ts'
 import type { Assistant } from '../index.ts'
-import { idOf, invalid, ownerOf } from './common.ts'
+import { idOf, invalid, ownerOf, pageSize } from './common.ts'
 
 const MOST = 20
 
@@ -52,8 +52,7 @@ export const desktopActionRoutes = (app: Hono<SignedInEnv>, { desktop }: Assista
 
   app.post('/desktop-actions/claim', async context => {
     const body = await readBody(context, 'device_id', 'limit')
-    const limit = Number(body.limit)
-    if (!Number.isInteger(limit) || limit < 1 || limit > MOST) throw invalid('limit', 'The limit is invalid.')
+    const limit = pageSize(body.limit, MOST)
     const device = readText(body, 'device_id')
     if (device !== context.get('session').deviceId) throw invalid('device_id', 'That is another device.')
     return context.json(posData({ actions: desktop.claim(ownerOf(context), device, limit) }))

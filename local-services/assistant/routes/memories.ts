@@ -8,7 +8,7 @@ import type { SignedInEnv } from '../../pos/sessions.ts'
 import type { Assistant } from '../index.ts'
 import type { Memory } from '../memories.ts'
 import type { Owner } from '../records.ts'
-import { invalid, ownerOf } from './common.ts'
+import { invalid, ownerOf, pageSize } from './common.ts'
 
 const MOST = 50
 
@@ -31,8 +31,7 @@ export const memoryRoutes = (app: Hono<SignedInEnv>, { memories }: Assistant): v
   app.get('/memories', context => {
     const owner = ownerOf(context)
     const { limit = '20', query = '', cursor } = context.req.query()
-    const size = Number(limit)
-    if (!Number.isInteger(size) || size < 1 || size > MOST) throw invalid('limit', 'The limit is invalid.')
+    const size = pageSize(limit, MOST)
     const words = query.toLowerCase().split(/\s+/)
     const found = memories
       .of(owner)

@@ -2,7 +2,7 @@
 
 import type { VynAiDocumentWork } from '../../../shared/assistant/index.ts'
 import { fields } from '../../../shared/plain-checks.ts'
-import { escapeXml } from '../toast-text.ts'
+import { escapeXml } from '../../core/index.ts'
 import { isDocumentNoticeTag } from './notification-data.ts'
 
 export type DocumentNoticeAction = 'review' | 'feedback'

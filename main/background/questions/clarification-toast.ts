@@ -6,7 +6,7 @@ import {
   withoutHiddenCharacters,
 } from '../../../shared/assistant/index.ts'
 import { fields } from '../../../shared/plain-checks.ts'
-import { escapeXml } from '../toast-text.ts'
+import { escapeXml } from '../../core/index.ts'
 import { isNoticeTag } from './background-ai-data.ts'
 
 interface ClarificationActivation {

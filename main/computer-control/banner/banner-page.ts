@@ -1,10 +1,8 @@
 import { bannerText, type ConsentRequest, consentCopy } from '../../../shared/computer-control/index.ts'
+import { escapeXml } from '../../core/index.ts'
 
 export const BANNER_STOP_URL = 'orvanta-computer-control:stop'
 export const BANNER_CONSENT_URL_PREFIX = 'orvanta-computer-control:consent/'
-
-const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-const escaped = (text: string): string => text.replace(/[&<>"']/g, sign => signs[sign] ?? sign)
 
 const page = (content: string): string => `<!doctype html>
 <html lang="en">
@@ -44,14 +42,14 @@ const page = (content: string): string => `<!doctype html>
 
 export const bannerPage = (app: string | null): string =>
   page(
-    `<span class="dot" aria-hidden="true"></span><span class="text">${escaped(bannerText(app))}</span>` +
+    `<span class="dot" aria-hidden="true"></span><span class="text">${escapeXml(bannerText(app))}</span>` +
       `<a class="stop" href="${BANNER_STOP_URL}">Stop (Esc)</a>`,
   )
 
 /** What was asked for, with the program's name in bold. */
 const question = (request: ConsentRequest): string => {
-  const body = escaped(consentCopy(request).body)
-  const name = escaped(request.app ?? '')
+  const body = escapeXml(consentCopy(request).body)
+  const name = escapeXml(request.app ?? '')
   // Given as a function, since a name may hold signs that a replacement would read.
   return name === '' ? body : body.replace(name, () => `<b>${name}</b>`)
 }

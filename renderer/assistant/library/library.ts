@@ -1,9 +1,8 @@
 import { MAX_CHAT_TITLE_LENGTH, type VynAiChatPatch, type VynAiChatSummary } from '../../../shared/assistant/index.ts'
 import { messageOf } from '../../kit/index.ts'
+import type { ChangeChats } from '../engine/index.ts'
 import { type LibraryService, LibraryStore, type LiveChats } from './library-store.ts'
 import { Projects } from './projects.ts'
-
-type ChangeChats = (chats: readonly VynAiChatSummary[]) => readonly VynAiChatSummary[]
 
 const withPatch =
   (id: number, patch: Partial<VynAiChatSummary>): ChangeChats =>

@@ -71,9 +71,11 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
   const write = (key: TextKey, text: string) =>
     setEdits(({ [key]: _, ...others }) => (text === project[key] ? others : { ...others, [key]: text }))
 
+  const patchOf = (keys: readonly TextKey[]) =>
+    Object.fromEntries(keys.map(key => [key, wanted[key]])) as Partial<Texts>
   const save = (keys: readonly TextKey[]) => {
     if (keys.length === 0 || (keys.includes('name') && !isValid)) return
-    const patch = Object.fromEntries(keys.map(key => [key, wanted[key]])) as Partial<Texts>
+    const patch = patchOf(keys)
     void run(async () => {
       const saving = updateProject(project.id, patch)
       // The project has it already.
@@ -94,7 +96,7 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
   useLeaving(() => {
     const keys = changed.filter(key => key !== 'name' || isValid)
     if (keys.length === 0) return
-    const patch = Object.fromEntries(keys.map(key => [key, wanted[key]])) as Partial<Texts>
+    const patch = patchOf(keys)
     updateProject(project.id, patch).catch(() => unsaved.keep(project.id, patch))
   })
   const field = (key: TextKey) => ({

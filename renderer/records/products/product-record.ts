@@ -92,9 +92,7 @@ export const isArchived = (product: RecordSummary): boolean => product.archived 
 export const countsAsArchived = (product: RecordSummary): boolean =>
   product.archived === true || hasArchivedStatus(product)
 
-const textOf = ({ metadata }: RecordSummary, name: string): string => {
-  return trimmed(metadata?.[name])
-}
+const textOf = ({ metadata }: RecordSummary, name: string): string => trimmed(metadata?.[name])
 
 const numberOf = ({ metadata }: RecordSummary, name: string): number | null => {
   const value = metadata?.[name] ?? ''
