@@ -308,7 +308,7 @@ it('schedules and carries out deletions at the POS service', async () => {
   }
   const auth: AuthService = new AuthService({ store, config: config(), http, clock, log, facts, opener })
   const { ask, requests } = scriptedRequests()
-  const realtime = { connect() {}, disconnect() {} }
+  const realtime = { connect() {}, disconnect() {}, reconnectEnterpriseVynAi() {} }
   const dashboardCache = { clear: async () => {} }
   const api = { configure() {} }
   const broker = new SessionBroker({ auth, api, realtime, dashboardCache, clock, log, liveWindow: () => null })

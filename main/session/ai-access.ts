@@ -9,7 +9,6 @@ import {
   VynAiUnavailableError,
 } from '../assistant/index.ts'
 import { type Clock, errorName, type Log } from '../core/index.ts'
-import { hasRendererWorkspace } from '../gateway/index.ts'
 import {
   type DesktopSession,
   SessionExpiredError,
@@ -202,7 +201,7 @@ export class AssistantProofUpkeep {
     if (proofOnly) this.broker.publishProof(expected, renewed)
     else this.broker.publishRenewedSession(expected, renewed)
     this.noteRealtimeRetry(renewed)
-    if (proofOnly || !hasRendererWorkspace(renewed)) realtime.reconnectEnterpriseVynAi(renewed)
+    if (proofOnly) realtime.reconnectEnterpriseVynAi(renewed)
     await auth.persistRefreshedVynAiProof(renewed)
     return renewed
   }

@@ -372,11 +372,14 @@ describe('realtime', () => {
   })
 
   it('gives an account that reaches only the assistant only that connection', async () => {
-    const { auth, binding, said, signIn } = scriptedSession()
+    const { auth, binding, broker, said, signIn } = scriptedSession()
     await signIn(auth.issue('erpnext', 'ada', { permissions: [], vyn: auth.enterpriseProof() }))
     binding.connect()
     binding.keepInBackground(true)
     expect(said).toEqual(['reconnect assistant', 'reconnect assistant'])
+    said.length = 0
+    if (broker.active) await broker.renewActiveSession(broker.active)
+    expect(said).toEqual(['orvanta:session:updated', 'disconnect', 'reconnect assistant'])
   })
 })
 

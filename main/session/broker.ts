@@ -25,7 +25,7 @@ export type SessionObserver = (session: DesktopSession | null, reason?: SessionE
 interface BrokerServices {
   auth: Pick<AuthService, 'restore' | 'kept' | 'refresh' | 'logout' | 'discard' | 'close'>
   api: Pick<ApiClient, 'configure'>
-  realtime: Pick<RealtimeService, 'connect' | 'disconnect'>
+  realtime: Pick<RealtimeService, 'connect' | 'disconnect' | 'reconnectEnterpriseVynAi'>
   dashboardCache: Pick<DashboardCache, 'clear'>
   liveWindow: LiveWindow
   clock: Clock
@@ -400,8 +400,10 @@ export class SessionBroker {
   private takeAlong(session: DesktopSession): void {
     const { realtime } = this.services
     this.tellScreens(session)
-    if (hasRendererWorkspace(session)) realtime.connect(session)
-    else realtime.disconnect()
+    if (hasRendererWorkspace(session)) return realtime.connect(session)
+    realtime.disconnect()
+    // Some accounts of a workspace reach the assistant alone; for any other this does nothing.
+    realtime.reconnectEnterpriseVynAi(session)
   }
 
   /** For a record that differs in the assistant's proof alone: the workspace's connection and its renewal stay. */
