@@ -243,6 +243,22 @@ describe("the assistant's proof", () => {
     expect(bench.servers.to('revoke_device')[0]?.headers.Authorization).toBe(`Bearer ${deviceToken(2)}`)
   })
 
+  it('costs one device token an hour while the service refuses the workspace', async () => {
+    const bench = await createAuthBench()
+    let session = await bench.signInToSite()
+    let granted = 1
+    bench.servers.on('/auth/enterprise/exchange', refusal(401))
+    bench.servers.on('refresh_device_session', () => bench.grant(++granted))
+    const ask = async () => {
+      const failure = await bench.auth.renewVynAiProofByExchange(session).catch((reason: unknown) => reason)
+      if (failure instanceof DeviceSessionRotatedError) session = failure.session
+      return granted
+    }
+    expect([await ask(), await ask(), await ask()]).toEqual([2, 2, 2])
+    await bench.clock.pass(60 * MINUTE)
+    expect([await ask(), await ask()]).toEqual([3, 3])
+  })
+
   it.each([
     ['too short', 31, 5],
     ['too long-lived', 32, 16],

@@ -50,8 +50,13 @@ type InTime = (proof: Promise<DesktopSession>) => Promise<DesktopSession>
 
 const REVOCATION_TIMEOUT = 10_000
 const ASSISTANT_PATIENCE_MS = 5_000
+const ROTATION_PAUSE_MS = 60 * 60_000
 
 const bearer = ({ token }: Pick<DesktopSession, 'token'>) => ({ Authorization: `Bearer ${token}` })
+
+/** The assistant service doesn't take the word of the device's token. */
+const refusesDevice = (failure: unknown): failure is VynApiError =>
+  failure instanceof VynApiError && failure.refused && failure.statusCode === 401
 
 const failureStatus = (failure: unknown): number | undefined => {
   if (failure instanceof VynApiError) return failure.statusCode
@@ -62,6 +67,8 @@ const failureStatus = (failure: unknown): number | undefined => {
 export class EnterpriseSessions {
   /** A proof that the workspace was opened without, because it took too long. */
   private late: { proof: Promise<DesktopSession>; hold: Hold } | null = null
+  /** A new token that was refused like the one before it, and until when another isn't worth a try. */
+  private inVain: { token: string; until: number } | null = null
 
   constructor(private readonly outside: EnterpriseSessionsDependencies) {}
 
@@ -280,18 +287,24 @@ export class EnterpriseSessions {
     return this.exchangeEnterpriseVynProof(session, hold)
   }
 
-  /** Replaces the device's token when the assistant service refuses it, and tries once more. */
+  /**
+   * Replaces the device's token when the assistant service refuses it, and tries once more. Everyone goes over to the
+   * new token and asks for a proof again, so one that was refused as well must not be replaced at once.
+   */
   private async proveWithRotation(
     session: DesktopSession,
     hold: Hold,
     prove: Prove,
     inTime: InTime = proof => proof,
   ): Promise<DesktopSession> {
+    const { clock, log } = this.outside
     try {
       return await inTime(prove(session, hold))
     } catch (failure) {
-      if (!(failure instanceof VynApiError && failure.refused) || failure.statusCode !== 401) throw failure
-      this.outside.log('info', 'Vyn rejected the Enterprise device proof; rotating the ERP device session', {
+      const { inVain } = this
+      const wasInVain = inVain?.token === session.token && clock.now() < inVain.until
+      if (!refusesDevice(failure) || wasInVain) throw failure
+      log('info', 'Vyn rejected the Enterprise device proof; rotating the ERP device session', {
         code: failure.code,
       })
     }
@@ -299,6 +312,7 @@ export class EnterpriseSessions {
     try {
       return await inTime(this.exchangeEnterpriseVynProof(rotated, hold))
     } catch (failure) {
+      if (refusesDevice(failure)) this.inVain = { token: rotated.token, until: clock.now() + ROTATION_PAUSE_MS }
       throw new DeviceSessionRotatedError(rotated, failure)
     }
   }
