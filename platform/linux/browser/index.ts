@@ -77,7 +77,10 @@ export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser =
       const window = await openPdf(await host.take(), pdf, native ?? undefined)
       count(window, listener => window.onClosed(listener))
       if (owner?.destroyed) window.close()
-      else owner?.on('closed', () => window.close())
+      else if (owner) {
+        // The owner would otherwise hold on to every document that it ever showed.
+        window.onClosed(owner.on('closed', () => window.close()))
+      }
       return window
     },
     strip: options => new TopStrip(host, options),
