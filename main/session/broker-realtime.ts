@@ -48,7 +48,8 @@ export class RealtimeBinding {
 
   keepInBackground(enabled: boolean, owner: RealtimeOwner = 'background-ai'): void {
     const owners = this.backgroundRealtimeOwners
-    const began = enabled && owners.size === 0
+    // Approvals are told by the site, to which an account that reaches only the assistant may have no connection yet.
+    const began = enabled && (owners.size === 0 || (owner === 'native-approvals' && !owners.has(owner)))
     if (enabled) owners.add(owner)
     else owners.delete(owner)
     const session = this.broker.active

@@ -380,6 +380,9 @@ describe('realtime', () => {
     said.length = 0
     if (broker.active) await broker.renewActiveSession(broker.active)
     expect(said).toEqual(['orvanta:session:updated', 'disconnect', 'reconnect assistant'])
+    // The approvals of a workspace are told by its own connection.
+    binding.keepInBackground(true, 'native-approvals')
+    expect(said.at(-1)).toBe('connect')
   })
 })
 
