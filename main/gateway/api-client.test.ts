@@ -129,6 +129,19 @@ describe('a request to a workspace', () => {
     }
   })
 
+  it('looks first for a record whose answer was kept back after other rights', async () => {
+    const { client, sent } = setUp([{ body: 1 }], {}, client => client.configure(promoted))
+    const make = () =>
+      client.createOnce(
+        'lamp',
+        () => client.request(request),
+        async () => 'found',
+      )
+    await expect(make()).rejects.toThrow('Your Orvanta session changed. Try the operation again.')
+    expect(await make()).toBe('found')
+    expect(sent).toHaveLength(1)
+  })
+
   it('forgets prepared documents with the scope, not with the token', () => {
     const { client } = setUp([])
     const { generation } = client.pdfs

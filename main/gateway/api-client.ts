@@ -108,7 +108,7 @@ export class ApiClient {
    * answer to the same `input` got lost before, `find` looks first whether the record is there.
    */
   async createOnce<T>(input: unknown, create: () => Promise<T>, find: () => Promise<T | null>): Promise<T> {
-    const { creations } = this
+    const { creations, session } = this
     const key = JSON.stringify(input)
     const found = creations.isOpen(key) ? await find() : null
     creations.begin(key)
@@ -117,7 +117,9 @@ export class ApiClient {
       creations.settle(key)
       return made
     } catch (failure) {
-      if (!(failure instanceof UnknownOutcomeError)) creations.settle(key)
+      // An answer that is kept back, since the user's rights have changed meanwhile, tells as little as a lost one.
+      const isTold = !(failure instanceof UnknownOutcomeError) && sameScope(this.session, session)
+      if (isTold) creations.settle(key)
       throw failure
     }
   }
