@@ -1,7 +1,7 @@
 // The performance of one product, customer or supplier. Both processes read the answer with the rules below, whatever
 // back end it comes from: half a report would be read as a whole one.
 
-import { fields, isIsoDate, isRecord, read, z } from './checks.ts'
+import { boundedPositiveInteger, fields, isIsoDate, isRecord, read, z } from './checks.ts'
 
 export interface PerformanceEntity {
   type: 'item' | 'customer' | 'supplier'
@@ -9,8 +9,7 @@ export interface PerformanceEntity {
 }
 
 const text = z.string().max(160)
-const isId = (value: unknown) => typeof value === 'number' && Number.isSafeInteger(value) && value > 0
-const id = z.preprocess(value => (isId(value) ? String(value) : value), text)
+const id = z.preprocess(value => (boundedPositiveInteger(value) > 0 ? String(value) : value), text)
 const day = z.string().refine(isIsoDate)
 const decimal = z
   .string()

@@ -1,6 +1,6 @@
 // What the screens, the main process and the speech process say to each other about voice.
 
-import { isRecord } from './plain-checks.ts'
+import { boundedPositiveInteger, isRecord } from './plain-checks.ts'
 
 /** The longest text of one speech request. */
 export const VOICE_SPEECH_MAX_CHARS = 1200
@@ -24,7 +24,7 @@ export const isVoiceIdentifier = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/.test(value)
 
 /** Of a chat or message that the server has confirmed. */
-export const isPositiveId = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
+export const isPositiveId = (value: unknown): value is number => boundedPositiveInteger(value) > 0
 
 export const samplesDurationMs = (count: number, sampleRate: number): number =>
   sampleRate > 0 ? Math.round((count / sampleRate) * 1000) : 0

@@ -15,6 +15,7 @@ import type {
   CommunicationTarget,
   DocumentEmailDraftRequest,
 } from '../../shared/communications.ts'
+import { contactKinds } from '../../shared/contact-access.ts'
 import { VYN_AI_IDEMPOTENCY_KEY } from '../assistant/index.ts'
 import { documentPdfInput, readInvoiceTarget } from '../gateway/index.ts'
 
@@ -26,7 +27,6 @@ const HISTORY_INVALID = 'This communication history filter is invalid.'
 const LONGEST_CURSOR = 512
 
 const domains = ['contacts', 'inventory', 'sales', 'purchases'] as const
-const contactKinds = ['customer', 'supplier'] as const
 const kinds = ['communications', 'outbox'] as const
 const roles = ['sales', 'accounting'] as const
 

@@ -22,7 +22,7 @@ import {
   type NativeMailStatus,
   outboxStates,
 } from '../communications.ts'
-import { anything, count, later, text, textOrNothing } from './fields.ts'
+import { anything, count, later, orNull, text, textOrNothing } from './fields.ts'
 import { MAX_ATTACHMENT_BYTES } from './limits.ts'
 
 export const COMMUNICATION_INVALID = 'The communication record returned by the server is invalid.'
@@ -45,8 +45,6 @@ export const communicationId = (value: unknown): string => {
 
 const id = later(() => z.string().regex(UUID_PATTERN))
 
-/** A field that may be missing or null, and then is null. */
-const orNull = <S extends z.ZodType>(schema: S) => schema.nullish().transform(value => value ?? null)
 const nullableText = (maximum: number) => orNull(textOrNothing(maximum))
 const body = (maximum: number) =>
   textOrNothing(maximum)

@@ -48,6 +48,9 @@ export const anything = z.unknown().optional()
 /** A field that is left out when it is missing or bad. */
 export const optional = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefined)
 
+/** A field that may be missing or null, and then is null. A bad one refuses its record. */
+export const orNull = <S extends z.ZodType>(schema: S) => schema.nullish().transform(value => value ?? null)
+
 /** A record whose missing fields have no key. */
 export const record = <S extends z.ZodRawShape>(shape: S) => z.object(shape).transform(compact)
 

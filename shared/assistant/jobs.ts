@@ -1,7 +1,7 @@
 // Work that the assistant goes on with in the background, checking again until something has happened.
 
 import { positiveId, z } from '../checks.ts'
-import { accept, count, type Described, date, later, optional, record } from './fields.ts'
+import { accept, count, type Described, date, later, optional, orNull, record } from './fields.ts'
 
 const MAX_TITLE = 160
 const MAX_DETAIL = 500
@@ -17,7 +17,6 @@ const textOrNull = (maximum: number) =>
     .max(maximum)
     .nullish()
     .transform(value => value?.trim() || null)
-const dateOrNull = later(() => date.nullish().transform(value => value ?? null))
 
 const job = later(() =>
   record({
@@ -30,10 +29,10 @@ const job = later(() =>
     /** How often the job has looked; for a batch, how many documents it has done. */
     checks: count,
     interval_seconds: count,
-    last_checked_at: dateOrNull(),
-    next_check_at: dateOrNull(),
-    expires_at: dateOrNull(),
-    finished_at: dateOrNull(),
+    last_checked_at: orNull(date),
+    next_check_at: orNull(date),
+    expires_at: orNull(date),
+    finished_at: orNull(date),
     result: textOrNull(MAX_RESULT),
     created_at: date,
     updated_at: date,

@@ -1,6 +1,6 @@
 // What the assistant sends along with each step. Whatever isn't named here is dropped.
 
-import { accept, later } from '../assistant/fields.ts'
+import { accept, later, orNull } from '../assistant/fields.ts'
 import { ATTACHMENT_ID } from '../assistant/files.ts'
 import { line, linesOrEmpty, textOrEmpty, wholeNumber, z } from '../checks.ts'
 import { COMPUTER_CONTROL_MAX_SCREEN_TEXT } from './limits.ts'
@@ -9,8 +9,6 @@ import { type ComputerControlTool, isComputerControlTool } from './tools.ts'
 const MOST_FOUND = 100
 /** Longer ones are refused with a reason of their own. */
 const ANY_TEXT = 10_000
-
-const orNull = <S extends z.ZodType>(schema: S) => schema.nullish().transform(value => value ?? null)
 
 const shapes = later(() => {
   const app = line(120)
