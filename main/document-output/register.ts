@@ -123,7 +123,7 @@ class InvoiceOutput {
   }
 }
 
-/** Must come before anything else that observes the session: its documents go first when the session does. */
+/** Must come before the other features that observe the session: its documents go first when the session does. */
 export const registerDocumentOutput = (requests: Requests, services: DocumentOutputServices): void => {
   const invoices = new InvoiceOutput(services)
   const NOT_PRINTED = 'This document cannot be printed'

@@ -1,6 +1,6 @@
 // The records of the assistant service and the limits they keep to. They have the service's own field names. Every
-// reader takes anything and gives the bounded record, or null; those of mail, memories and product descriptions fail
-// with a sentence instead.
+// reader takes anything and gives the bounded record, or null; those of mail, memories, product descriptions and live
+// conversations fail with a sentence instead.
 
 export * from './activity.ts'
 export * from './background.ts'
