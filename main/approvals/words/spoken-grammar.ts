@@ -31,7 +31,7 @@ export const voiceActions = (actions: readonly ApprovalAction[]): ApprovalAction
   )
 }
 
-export const manual = (
+const manual = (
   message = 'Say approve or reject, followed by because and your reason, or review the request on screen.',
 ): SpokenDecision => ({ kind: 'manual', message })
 

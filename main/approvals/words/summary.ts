@@ -4,7 +4,7 @@ import { isPaymentAllocationAction, nativeDocumentActionLabels, type VoiceIntent
 import type { ApprovalChallenge, ApprovalRequest } from '../records/records.ts'
 
 /** The longest text that a review has read aloud, in UTF-8. */
-export const MAX_APPROVAL_SPEECH_BYTES = 2_200
+const MAX_APPROVAL_SPEECH_BYTES = 2_200
 
 export const isSpeakable = (text: string): boolean => Buffer.byteLength(text) <= MAX_APPROVAL_SPEECH_BYTES
 

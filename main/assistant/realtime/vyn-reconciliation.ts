@@ -5,7 +5,7 @@ import { type Clock, errorName, errorText, type Log } from '../../core/index.ts'
 import { backoff } from './backoff.ts'
 import type { VynTelemetry } from './vyn-telemetry.ts'
 
-export const VYN_REALTIME_WATCHDOG_MS = 30_000
+const VYN_REALTIME_WATCHDOG_MS = 30_000
 const VYN_RECONCILE_WORKING_MAX_MS = 10_000
 
 export type VynAiReconcileHandler = () => Promise<{ chats: VynAiChatSummary[] }>

@@ -69,7 +69,7 @@ export const replyHash = sha256
 export const isNoticeTag = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{16}$/.test(value)
 
-export const validBinding = (value: unknown): value is ClarificationBinding => {
+const validBinding = (value: unknown): value is ClarificationBinding => {
   const binding = fields(value)
   const { accountKey, answerHash, answered, presentedAt } = binding
   const counts = ['revision', 'ownerUserId', 'businessId', 'chatId', 'messageId', 'createdAt']
