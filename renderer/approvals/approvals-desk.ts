@@ -128,7 +128,11 @@ export class ApprovalsDesk {
   }
 
   reconcile(viewId: string): Promise<void> {
-    return this.run(() => this.bridge.approvalManual.reconcile({ viewId }))
+    return this.run(async () => {
+      await this.bridge.approvalManual.reconcile({ viewId })
+      // Settled, it may still stand among those that wait.
+      if (this.view.review?.phase === 'completed') await this.readRecoveries()
+    })
   }
 
   dismiss(viewId: string): Promise<void> {
@@ -137,8 +141,12 @@ export class ApprovalsDesk {
 
   recover(recoveryId: string): Promise<void> {
     return this.run(async () => {
-      await this.bridge.approvalManual.recover({ recoveryId })
-      this.change({ recoveries: await this.bridge.approvalManual.recoveries() })
+      try {
+        await this.bridge.approvalManual.recover({ recoveryId })
+      } finally {
+        // Every renewal of the session makes the ids of the list useless: the next try needs those of now.
+        await this.readRecoveries()
+      }
     })
   }
 

@@ -62,6 +62,8 @@ const createBridge = () => {
       start: answer(),
       prepare: answer(),
       confirm: answer(),
+      recover: answer(),
+      reconcile: answer(),
       onEvent(listener: typeof tell) {
         tell = event => act(() => listener(event))
         return () => undefined
@@ -142,6 +144,33 @@ it('lists a decision whose review was closed while its outcome was open', async 
   approvalManual.recoveries.mockResolvedValue([{ recoveryId: 'r', label: 'Previous native decision 1' }])
   tell({ type: 'state', state: { ...review, phase: 'closed' } })
   expect(await screen.findByRole('button', { name: 'Previous native decision 1' })).toBeTruthy()
+})
+
+it('reads the waiting decisions anew when one was looked up, in vain too', async () => {
+  const { approvalManual } = await open()
+  const label = 'Previous native decision 1'
+  tell({ type: 'state', state: { ...review, phase: 'uncertain' } })
+  approvalManual.recoveries.mockResolvedValue([{ recoveryId: 'old', label }])
+  tell({ type: 'state', state: { ...review, phase: 'closed' } })
+  await screen.findByRole('button', { name: label })
+  // The session was renewed meanwhile.
+  approvalManual.recover.mockRejectedValueOnce(new Error('Refresh the native decision recovery list.'))
+  approvalManual.recoveries.mockResolvedValue([{ recoveryId: 'new', label }])
+  press(label)
+  await screen.findByText('Refresh the native decision recovery list.')
+  await waitFor(() => expect(isOff(label)).toBe(false))
+  press(label)
+  expect(approvalManual.recover).toHaveBeenLastCalledWith({ recoveryId: 'new' })
+
+  tell({ type: 'state', state: { ...review, phase: 'uncertain' } })
+  await waitFor(() => expect(isOff('Check native receipt')).toBe(false))
+  approvalManual.recoveries.mockResolvedValue([])
+  approvalManual.reconcile.mockImplementationOnce(async () => {
+    await null
+    tell({ type: 'state', state: { ...review, phase: 'completed' } })
+  })
+  press('Check native receipt')
+  await waitFor(() => expect(screen.queryByRole('button', { name: label })).toBeNull())
 })
 
 it('shows every value of a change, the missing and the empty one too', async () => {
