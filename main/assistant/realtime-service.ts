@@ -6,7 +6,11 @@ import { isOrvantaEvent } from './realtime/orvanta-event.ts'
 import { connectEnterprise } from './realtime/site-connection.ts'
 import { VynConnection } from './realtime/vyn-connection.ts'
 import { type VynAiEventObserver, VynFrames } from './realtime/vyn-frames.ts'
-import { type VynAiReconcileHandler, VynReconciliation } from './realtime/vyn-reconciliation.ts'
+import {
+  type VynAiReconcileHandler,
+  type VynAiReconcileObserver,
+  VynReconciliation,
+} from './realtime/vyn-reconciliation.ts'
 import { VynTelemetry } from './realtime/vyn-telemetry.ts'
 
 type AuthExpiryHandler = (reason: string) => void
@@ -141,7 +145,7 @@ export class RealtimeService {
     this.reconciliation.setHandler(handler)
   }
 
-  setVynAiReconcileObserver(observer: (() => void) | null): void {
+  setVynAiReconcileObserver(observer: VynAiReconcileObserver | null): void {
     this.reconciliation.setObserver(observer)
   }
 

@@ -72,7 +72,7 @@ export const createComputerControl = (options: ComputerControlOptions): Computer
   })
   realtime.setVynAiEventObserver(event => service.handleRealtimeEvent(event))
   realtime.setStatusObserver(status => service.handleRealtimeStatus(status))
-  realtime.setVynAiReconcileObserver(() => service.handleReconcile())
+  realtime.setVynAiReconcileObserver(chats => service.handleReconcile(chats))
   service.handleRealtimeStatus(realtime.currentStatus())
   void service.start()
   return {

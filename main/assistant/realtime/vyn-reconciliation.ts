@@ -9,6 +9,8 @@ const VYN_REALTIME_WATCHDOG_MS = 30_000
 const VYN_RECONCILE_WORKING_MAX_MS = 10_000
 
 export type VynAiReconcileHandler = () => Promise<{ chats: VynAiChatSummary[] }>
+/** Hears of every list that the screens are given. */
+export type VynAiReconcileObserver = (chats: readonly VynAiChatSummary[]) => void
 
 /**
  * Reads the list of chats whenever events may have been missed: soon after a connection was made or a chat changed,
@@ -16,7 +18,7 @@ export type VynAiReconcileHandler = () => Promise<{ chats: VynAiChatSummary[] }>
  */
 export class VynReconciliation {
   private handler: VynAiReconcileHandler | null = null
-  private observer: (() => void) | null = null
+  private observer: VynAiReconcileObserver | null = null
   /** Differs for every connection; null while there is none. */
   private connection: object | null = null
   private stopTimer: Stop | null = null
@@ -34,7 +36,7 @@ export class VynReconciliation {
     this.handler = handler
   }
 
-  setObserver(observer: (() => void) | null): void {
+  setObserver(observer: VynAiReconcileObserver | null): void {
     this.observer = observer
   }
 
@@ -92,7 +94,7 @@ export class VynReconciliation {
     this.delivered = reading
     this.deliver({ chats, occurred_at: new Date(clock.now()).toISOString() })
     try {
-      this.observer?.()
+      this.observer?.(chats)
     } catch (failure) {
       log('warn', 'Vyn AI reconcile observer failed', { message: errorText(failure) })
     }

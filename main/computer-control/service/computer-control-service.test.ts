@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
 import {
   COMPUTER_CONTROL_ACTION_TIMEOUT_MS,
   COMPUTER_CONTROL_MAX_ACTIONS_PER_TURN,
@@ -217,6 +218,21 @@ describe('stopping', () => {
     expect(control.platform.happen.shortcut('Escape')).toBe(false)
     expect(control.banner.visible()).toBe('hidden')
     await vi.waitFor(() => expect(control.vynAi.cancel).toHaveBeenCalledOnce())
+  })
+
+  it('isn’t needed to be rid of the banner when nobody has told that the turn ended', async () => {
+    await allowFirefox()
+    control.person.answer = () => 'allow_once'
+    await done('desktop_open_url', { url: 'https://a.test' })
+    const chat = (status: string) => ({ id: 7, status }) as VynAiChatSummary
+    control.service.handleReconcile([chat('working')])
+    expect(control.banner.visible()).toBe('banner')
+    control.service.handleReconcile([chat('completed')])
+    expect(control.banner.visible()).toBe('hidden')
+    // The key belongs to the other programs again.
+    control.platform.happen.shortcut('Escape')
+    await quiet()
+    expect(control.vynAi.cancel).not.toHaveBeenCalled()
   })
 
   it('while the banner is only coming leaves none behind', async () => {
@@ -469,7 +485,7 @@ describe('the service', () => {
     const id = request('desktop_apps_list')
     await vi.waitUntil(() => control.log.mock.calls.some(([, message]) => message === 'Computer-control claim failed'))
     expect(queue).toHaveLength(1)
-    service.handleReconcile()
+    service.handleReconcile([])
     expect(await outcome(id)).toMatchObject({ status: 'done' })
   })
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Stop } from '../../../platform/index.ts'
-import type { VynAiRealtimeEvent } from '../../../shared/assistant/index.ts'
+import { type VynAiChatSummary, type VynAiRealtimeEvent, vynChatIsWorking } from '../../../shared/assistant/index.ts'
 import {
   type AllowedApp,
   ANY_APP,
@@ -353,8 +353,12 @@ export class ComputerControlService {
     this.claims.request()
   }
 
-  /** Events may have been missed, and with them actions that wait. */
-  handleReconcile(): void {
+  /** Events may have been missed: of actions that wait, and of the end of the turn that the banner belongs to. */
+  handleReconcile(chats: readonly VynAiChatSummary[]): void {
+    const { active, bannerChat } = this.runner
+    const goesOn = chats.some(chat => chat.id === bannerChat && vynChatIsWorking(chat))
+    // The list may be older than the turn. Between two actions that does no harm: the next one brings the banner back.
+    if (bannerChat !== null && !goesOn && active?.chat_id !== bannerChat) this.takeBannerDown()
     const deviceId = this.deviceId()
     const { access, policy, log } = this.deps
     if (!this.device.isLive || policy.current().mode === 'off' || deviceId === undefined) return
@@ -431,7 +435,10 @@ export class ComputerControlService {
     this.claims.halt(chat)
     if (this.consent.request?.chat_id === chat) this.consent.dismiss()
     if (this.runner.active?.chat_id === chat) this.deps.helper.cancelAll()
-    if (this.runner.bannerChat !== chat) return
+    if (this.runner.bannerChat === chat) this.takeBannerDown()
+  }
+
+  private takeBannerDown(): void {
     this.runner.hideBanner()
     // The question of another chat may have stood in its place.
     this.askAboveScreen()
