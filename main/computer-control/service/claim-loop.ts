@@ -26,8 +26,8 @@ export class ClaimLoop {
   private requested = false
   private disposed = false
   private readonly claimed = new Set<ClaimedAction>()
-  /** What was stopped while a claim was on its way: its actions were asked for before that. */
-  private stoppedMeanwhile: ((chatId: number) => boolean)[] = []
+  /** What is stopped while a claim is on its way: its actions were asked for before that. Null without a claim. */
+  private stoppedMeanwhile: ((chatId: number) => boolean)[] | null = null
 
   constructor(private readonly options: ClaimLoopOptions) {}
 
@@ -42,7 +42,7 @@ export class ClaimLoop {
   /** Every action that was claimed before now, of one chat or of all, will not be done. */
   halt(chatId?: number): void {
     const isMeant = (chat: number) => chatId === undefined || chat === chatId
-    this.stoppedMeanwhile.push(isMeant)
+    this.stoppedMeanwhile?.push(isMeant)
     for (const { action, stop } of this.claimed) if (isMeant(action.chat_id)) stop.abort(new Stopped())
   }
 
@@ -69,18 +69,21 @@ export class ClaimLoop {
   }
 
   private async claimBatch(): Promise<ClaimedAction[] | null> {
-    this.stoppedMeanwhile = []
+    const stopped: ((chatId: number) => boolean)[] = []
+    this.stoppedMeanwhile = stopped
     try {
       const found = await this.options.claim()
       const batch = found?.actions.map(action => ({ action, owner: found.owner, stop: new AbortController() }))
       for (const claimed of batch ?? []) {
         this.claimed.add(claimed)
-        if (this.stoppedMeanwhile.some(isMeant => isMeant(claimed.action.chat_id))) claimed.stop.abort(new Stopped())
+        if (stopped.some(isMeant => isMeant(claimed.action.chat_id))) claimed.stop.abort(new Stopped())
       }
       return batch ?? null
     } catch (failure) {
       this.options.log('warn', 'Computer-control claim failed', { message: errorText(failure) })
       return null
+    } finally {
+      this.stoppedMeanwhile = null
     }
   }
 }
