@@ -1,4 +1,5 @@
-// What the main process and the speech process say to each other. Requests are answered in the order they were sent.
+// What the main process and the speech process say to each other. Loading a voice and speaking follow the order in which
+// they were asked for; nothing else waits for them.
 
 export type RecognizerPaths = { kind: 'stt' } & Record<'encoder' | 'decoder' | 'joiner' | 'tokens', string>
 /** `dataDir` is a folder. */
