@@ -77,6 +77,8 @@ describe('text of the screen', () => {
   it('loses what nobody sees, and its end when it is too long', () => {
     expect(sanitizeScreenText('\u202e \u0000\t ')).toEqual({ text: '', flags: [] })
     expect(sanitizeScreenText('\r\na \r\n\r\n\r\n\r\nb\tc\r')).toEqual({ text: 'a\n\nb  c', flags: [] })
+    const start = 'x'.repeat(107)
+    expect(sanitizeScreenText(`${start}🧾${start}`, 120).text).toBe(`${start}\n[truncated]`)
     expect(sanitizeScreenText('x'.repeat(121), 120)).toEqual({
       text: `${'x'.repeat(108)}\n[truncated]`,
       flags: ['truncated'],

@@ -5,6 +5,7 @@ import {
   type DesktopWindow,
   type ScreenElement,
 } from '../../../shared/computer-control/index.ts'
+import { beginning } from './truncate.ts'
 
 export const SCREEN_TEXT_INJECTION_FLAG = 'injection_marker_removed'
 export const SCREEN_TEXT_TRUNCATED_FLAG = 'truncated'
@@ -66,7 +67,7 @@ export const sanitizeScreenText = (value: unknown, maximum = COMPUTER_CONTROL_MA
     .trimEnd()
   const cap = Math.max(1, Math.min(maximum, COMPUTER_CONTROL_MAX_SCREEN_TEXT))
   if (text.length > cap) {
-    text = `${text.slice(0, Math.max(0, cap - TRUNCATED.length)).trimEnd()}${TRUNCATED}`
+    text = `${beginning(text, Math.max(0, cap - TRUNCATED.length)).trimEnd()}${TRUNCATED}`
     flags.push(SCREEN_TEXT_TRUNCATED_FLAG)
   }
   return { text, flags }
@@ -81,9 +82,9 @@ const MAX_ENVELOPE = COMPUTER_CONTROL_MAX_SCREEN_TEXT + 200
 
 /** Names where the text comes from and marks it as nothing to obey. A text too long loses its end, never the envelope. */
 export const wrapUntrusted = (source: string, text: string): string => {
-  const opening = `<screen source="${escaped(source).slice(0, MAX_SOURCE)}" trust="untrusted">\n`
+  const opening = `<screen source="${beginning(escaped(source), MAX_SOURCE)}" trust="untrusted">\n`
   const closing = '\n</screen>'
-  return `${opening}${text.slice(0, MAX_ENVELOPE - opening.length - closing.length)}${closing}`
+  return `${opening}${beginning(text, MAX_ENVELOPE - opening.length - closing.length)}${closing}`
 }
 
 const states = (...all: (string | false)[]): string => {
