@@ -97,7 +97,7 @@ export class ChatList {
     const unlisted = [...activities]
       .filter(([id]) => !listed.has(id))
       .sort(([left], [right]) => right - left)
-      .map(([id, activity]) => this.unlistedRow(id, activity, shown.get(id)))
+      .map(([id, activity]) => this.unlistedRow(id, activity))
     const listedNow = [...this.kept].reduce<readonly VynAiChatSummary[]>(
       (list, change) => change(list),
       [...unlisted, ...chats],
@@ -127,12 +127,8 @@ export class ChatList {
   }
 
   /** The service works on it, so it exists: the list just doesn't know it yet. */
-  private unlistedRow(
-    id: number,
-    { status, progress }: ChatActivity,
-    shown: VynAiChatSummary | undefined,
-  ): VynAiChatSummary {
-    const row = shown ?? {
+  private unlistedRow(id: number, { status, progress }: ChatActivity): VynAiChatSummary {
+    const row = this.records.rowOf(id) ?? {
       id,
       title: `Chat ${id}`,
       created_at: null,

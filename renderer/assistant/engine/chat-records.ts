@@ -29,12 +29,17 @@ export class ChatRecords {
   /** Members without a value change nothing; null does. */
   patchRow(id: number, patch: Partial<VynAiChatSummary>): void {
     const { chats } = this.store.get()
-    const known = compact(patch)
+    const held = this.rowOf(id)
+    const row = held ? { ...held, ...compact(patch), id } : this.newRow(id, patch)
     this.store.set({
-      chats: chats.some(chat => chat.id === id)
-        ? chats.map(chat => (chat.id === id ? { ...chat, ...known, id } : chat))
-        : [this.newRow(id, patch), ...chats],
+      chats: chats.some(chat => chat.id === id) ? chats.map(chat => (chat.id === id ? row : chat)) : [row, ...chats],
     })
+  }
+
+  /** The open chat keeps its row when it has left the list: what it does then never makes a live one of it again. */
+  rowOf(id: number): VynAiChatSummary | undefined {
+    const { chats, openRow } = this.store.get()
+    return chats.find(chat => chat.id === id) ?? (openRow?.id === id ? openRow : undefined)
   }
 
   private newRow(id: number, patch: Partial<VynAiChatSummary>): VynAiChatSummary {

@@ -143,6 +143,8 @@ export const createLibrary = (service: LibraryService, live: LiveChats) => {
       const chat = store.findChat(id)
       if (!chat || isArchivedChat(chat) === archived) return false
       const moved = { ...chat, archived_at: archived ? new Date().toISOString() : null }
+      // The open chat may still be working: its last row, which the conversation keeps, says where it belongs.
+      patchChat(id, { archived_at: moved.archived_at })
       place(moved, archived)
       const undo = () => place(chat, !archived)
       const fallback = `That chat could not be ${archived ? 'archived' : 'unarchived'}.`
@@ -153,7 +155,7 @@ export const createLibrary = (service: LibraryService, live: LiveChats) => {
     deleteChat: async (id: number): Promise<void> => {
       const chat = store.findChat(id)
       if (!chat) return
-      const wasArchived = (store.get().archived ?? []).includes(chat)
+      const wasArchived = isArchivedChat(chat)
       store.changeChats(without(id))
       store.set({ error: '' })
       const end = live.keepChange(without(id))

@@ -1,6 +1,7 @@
 import { act, cleanup, createEvent, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, it, vi } from 'vitest'
+import { quiet } from '../../../main/core/manual-clock.ts'
 import type { VynAiChatSummary, VynAiProject } from '../../../shared/assistant/index.ts'
 import { ConversationContext } from '../engine/index.ts'
 import { openPage } from '../engine/scripted-assistant.ts'
@@ -168,6 +169,28 @@ it('offers what can be done with a live and with an archived chat', async () => 
   await user.click(screen.getByRole('button', { name: 'Archived' }))
   await screen.findByText('Old one')
   expect(names(await menuOf('Old one'))).toEqual(['Rename', 'Unarchive', 'Delete'])
+})
+
+it('keeps an archived chat out of the live ones while its turn goes on', async () => {
+  const { assistant, conversation, library, updateChat } = await open([])
+  assistant.addChat(1)
+  await act(async () => {
+    await conversation.refreshChats()
+    await conversation.openChat(1)
+    assistant.happen(1, 'claimed')
+    await quiet()
+  })
+  expect(screen.getByText('Talk 1')).toBeDefined()
+  updateChat.mockResolvedValue({ chat: chat(1, 'Talk 1') })
+  vi.spyOn(assistant, 'rows').mockReturnValue([])
+  await act(async () => {
+    await library.archiveChat(1, true)
+    await quiet()
+    assistant.happen(1, 'progress')
+    await quiet()
+  })
+  expect(conversation.get().activityByChat.size).toBe(1)
+  expect(screen.queryByText('Talk 1')).toBeNull()
 })
 
 it('moves a dragged chat into a project; foreign texts move nothing', async () => {
