@@ -57,6 +57,7 @@ it('sends once, however often Enter is pressed, and opens the new chat', async (
 
 it.each([
   ['a long text', 'x'.repeat(130), [], 'x'.repeat(120)],
+  ['a long text with an emoji at the limit', `${'x'.repeat(119)}😀`, [], 'x'.repeat(119)],
   ['a file alone', '', [file], 'Invoice.pdf'],
 ])('names a new chat after %s', async (_, draft, pendingAttachments, title) => {
   const { conversation, sent } = await open()

@@ -31,6 +31,9 @@ interface Sending {
   input: VynAiSendInput
 }
 
+/** As much as a title may hold, but never half an emoji at its end. */
+const titleOf = (text: string): string => text.slice(0, MAX_CHAT_TITLE_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
+
 /** The mode of developers is never taken over from a receipt. */
 const modeOf = ({ permission_mode }: VynAiSendReceipt) =>
   permission_mode === 'developer-mode' ? undefined : permission_mode
@@ -131,7 +134,7 @@ export class Sender {
     const sendKey = sendKeyOf(state)
     const signature = signatureOf(chatId, permissionMode, body, attachments, references)
     const clientToken = this.drafts.tokenFor(sendKey, signature)
-    const title = (body || attachments[0]?.name || 'Vyn AI chat').slice(0, MAX_CHAT_TITLE_LENGTH)
+    const title = titleOf(body || attachments[0]?.name || 'Vyn AI chat')
 
     const now = this.clock.now()
     this.lastOptimisticId = Math.min(-now, this.lastOptimisticId - 1)
