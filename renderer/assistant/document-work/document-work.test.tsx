@@ -118,7 +118,11 @@ it('waits for approval, until a later reply tells how it went on', async () => {
   assistant.write(1, 'vyn', { document_work: work() })
   await act(async () => void assistant.happen(1, 'completed'))
   await vi.waitFor(() => expect(conversation.get().messages).toHaveLength(3))
-  expect(screen.queryByRole('region', { name: 'Document request' })).toBeNull()
+  const card = () => screen.queryByRole('region', { name: 'Document request' })
+  expect(card()).toBeNull()
+  // A reply that is retried no longer shows them.
+  await act(async () => void (await conversation.retryMessage(message(101, { role: 'vyn' }))))
+  expect(card()).not.toBeNull()
 })
 
 it('reviews the documents that were asked for last', async () => {

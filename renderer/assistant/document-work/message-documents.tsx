@@ -2,7 +2,7 @@ import type { VynAiMessage } from '../../../shared/assistant/index.ts'
 import { useConversationState } from '../engine/index.ts'
 import { VynAiDocumentWorkCard } from './document-work-card.tsx'
 
-/** The documents of a reply. A later reply that tells how they went on takes them over. */
+/** The documents of a reply. A later reply that tells how they went on takes them over, unless it was retried. */
 export const MessageDocuments = ({
   message: { id, document_work: work, superseded_at },
 }: {
@@ -12,7 +12,9 @@ export const MessageDocuments = ({
   const isTakenOver = useConversationState(
     ({ messages }) =>
       work !== undefined &&
-      messages.some(later => later.id > id && later.document_work?.iteration_id === work.iteration_id),
+      messages.some(
+        later => later.id > id && !later.superseded_at && later.document_work?.iteration_id === work.iteration_id,
+      ),
   )
   if (!work || superseded_at || chatId === null || isTakenOver) return null
   return <VynAiDocumentWorkCard key={`${chatId} ${work.iteration_id}`} work={work} chatId={chatId} />
