@@ -8,7 +8,7 @@ import { StatusDot } from '../status-dot.tsx'
 import { useAwaitedJobs } from '../tasks/awaited-jobs.ts'
 import { chatStatusLabel } from './page-words.ts'
 import styles from './turn-status.module.css'
-import { endsInQuestion, useAwaitingAnswer } from './waiting.ts'
+import { openQuestion, useAwaitingAnswer } from './waiting.ts'
 
 /** How the open chat's turn stands, in the header. Without a turn there is nothing to say. */
 export const TurnStatus = ({ onOpenTasks }: { onOpenTasks: () => void }) => {
@@ -16,7 +16,7 @@ export const TurnStatus = ({ onOpenTasks }: { onOpenTasks: () => void }) => {
   const { state, pill } = useTurn(turn => turn.signal)
   const isLoading = useConversationState(({ chatLoading }) => chatLoading)
   const awaitingAnswer = useAwaitingAnswer()
-  const asks = useConversationState(endsInQuestion)
+  const asks = useConversationState(openQuestion) !== null
   const jobs = useAwaitedJobs()
   const isControlling = useIsControlling()
   if (isControlling) return <ControlStatus />

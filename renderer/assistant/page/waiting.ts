@@ -2,16 +2,17 @@ import { type ConversationState, useConversationState, useTurn, waitingStatus } 
 
 const awaitsAnswer = ({ chatId, chatLoading, chats, messages, showSuperseded }: ConversationState): boolean => {
   if (chatId === null || chatLoading) return false
-  return waitingStatus(chats.find(({ id }) => id === chatId)?.status) || endsInQuestion({ messages, showSuperseded })
+  const { status } = chats.find(({ id }) => id === chatId) ?? {}
+  return waitingStatus(status) || openQuestion({ messages, showSuperseded }) !== null
 }
 
-/** The last word is a question of the assistant. */
-export const endsInQuestion = ({
+/** The message with which the assistant asks, when that is the last word. */
+export const openQuestion = ({
   messages,
   showSuperseded,
-}: Pick<ConversationState, 'messages' | 'showSuperseded'>): boolean => {
+}: Pick<ConversationState, 'messages' | 'showSuperseded'>): number | null => {
   const last = messages.findLast(({ internal, superseded_at }) => !internal && (showSuperseded || !superseded_at))
-  return last?.role !== 'owner' && last?.question !== undefined
+  return last && last.role !== 'owner' && last.question ? last.id : null
 }
 
 /** The assistant has asked, and the turn is the user's. */

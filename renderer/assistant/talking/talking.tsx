@@ -3,6 +3,7 @@ import { classes, IconButton } from '../../kit/index.ts'
 import { useLiveVoice, VynAiLiveListening } from '../../voice/index.ts'
 import { useControl } from '../control/use-control.tsx'
 import { useConversationState } from '../engine/index.ts'
+import { openQuestion } from '../page/waiting.ts'
 import styles from './talking.module.css'
 import { useMayStartTalking, usePageLiveVoice } from './use-talking.ts'
 
@@ -27,19 +28,13 @@ export const MicrophoneButton = () => {
   )
 }
 
-/** The message with which the assistant waits for an answer that can't be spoken. */
-const useOpenQuestion = (): number | null =>
-  useConversationState(({ messages }) => {
-    const last = messages.findLast(({ internal }) => !internal)
-    return last && last.role !== 'owner' && last.question ? last.id : null
-  })
-
 /** Stands above the composer while there is a conversation by voice, or a failed one. */
 export const LiveVoicePanel = () => {
   const live = usePageLiveVoice()
   const isShown = useLiveVoice(live, ({ active, error }) => active || error !== '')
   const mayStart = useMayStartTalking()
-  const question = useOpenQuestion()
+  // It can't be answered aloud.
+  const question = useConversationState(openQuestion)
   const consent = useControl(state => state.consent?.id ?? null)
   if (!isShown) return null
   const retry = () => {
