@@ -115,6 +115,13 @@ it('lets the customer rest before it filters, and keeps what is being typed', as
   expect(filters().customer).toBeUndefined()
   await rest(50)
   expect([filters().customer, field.value]).toEqual(['north', 'north '])
+  type('north w')
+  await act(async () => {
+    vi.advanceTimersByTime(350)
+    // The text has rested, but the filter hasn't taken it up yet.
+    type('north wi')
+  })
+  expect([filters().customer, field.value]).toEqual(['north w', 'north wi'])
   type('  ')
   await rest(350)
   expect(filters()).not.toHaveProperty('customer')

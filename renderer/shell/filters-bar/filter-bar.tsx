@@ -1,5 +1,5 @@
 import { Search, SlidersHorizontal } from 'lucide-react'
-import { useEffect, useId, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import { Button, classes, DateField, SelectField, TextField } from '../../kit/index.ts'
 import { useAppStore } from '../app-store.ts'
 import { warehouseScopeOptions } from '../business-locations.ts'
@@ -185,18 +185,21 @@ const useCustomerText = (withoutCustomer: boolean) => {
   const held = useAppStore(state => state.filters.customer)
   const [text, setText] = useState(withoutCustomer ? '' : (held ?? ''))
   const settled = useDebouncedValue(text)
+  const known = useRef(held)
 
   useEffect(() => {
-    const customer = withoutCustomer ? '' : (held ?? '')
-    // A blank after the last word is no other customer: another word may follow.
-    setText(typed => (typed.trim() === customer ? typed : customer))
+    // What the field itself has told the filter is no news, and more may have been typed since.
+    if (withoutCustomer || held !== known.current) setText(withoutCustomer ? '' : (held ?? ''))
+    known.current = held
   }, [held, withoutCustomer])
 
   useEffect(() => {
     if (withoutCustomer) return
     const { filters, setFilters } = useAppStore.getState()
     const customer = settled.trim() || undefined
-    if (customer !== filters.customer) setFilters({ customer })
+    if (customer === filters.customer) return
+    known.current = customer
+    setFilters({ customer })
   }, [settled, withoutCustomer])
 
   useEffect(() => {
