@@ -201,6 +201,15 @@ it('opens one menu of the top bar at a time, and Escape closes the innermost lay
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Filters' }))
 })
 
+it('leaves no menu of the top bar to open by itself when its page is shown again', async () => {
+  await start()
+  await user.click(screen.getByRole('button', { name: 'Filters' }))
+  await screen.findByRole('dialog', { name: 'Filters' })
+  await command('vyn-ai')
+  act(() => navigate('/'))
+  expect(screen.queryByRole('dialog')).toBeNull()
+})
+
 it('keeps the focus on the button that unfolds and folds the navigation', async () => {
   await start()
   const toggle = () => screen.getByRole('button', { name: 'Toggle navigation' })

@@ -41,10 +41,12 @@ export const TopBar = ({
   const [open, setOpen] = useState<{ menu: TopBarMenu; path: string } | null>(null)
   const section = sectionOf(path)
   const compact = isScopeless(path)
+  // Another page closes the menu for good: whoever comes back finds the page without it.
+  if (open && open.path !== path) setOpen(null)
 
-  /** Opening one menu closes the others; so does another page. */
+  /** Opening one menu closes the others. */
   const menu = (name: TopBarMenu) => ({
-    open: open?.menu === name && open.path === path,
+    open: open?.menu === name,
     onOpenChange: (next: boolean) =>
       setOpen(current => {
         if (next) return { menu: name, path }
