@@ -20,7 +20,6 @@ export const cells = {
   numeric: styles.numeric ?? '',
   value: styles.value ?? '',
   actions: styles.actions ?? '',
-  search: styles.search ?? '',
 }
 
 export const RecordList = ({ className, ...rest }: HTMLAttributes<HTMLElement>) => (

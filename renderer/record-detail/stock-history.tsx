@@ -1,4 +1,4 @@
-import { Badge, Button, classes, formatQuantity, Spinner, useReading } from '../kit/index.ts'
+import { Badge, Button, formatQuantity, Spinner, useReading } from '../kit/index.ts'
 import { useAppStore } from '../shell/index.ts'
 import styles from './record-detail.module.css'
 import { useStockHistory } from './record-reads.ts'
@@ -62,7 +62,7 @@ export const InventoryHistory = ({ id, enabled }: { id: string; enabled: boolean
       ) : (
         hasNextPage && (
           <Button
-            className={classes(styles.more)}
+            className={styles.more}
             loading={isFetchingNextPage}
             disabled={query.isFetching}
             onClick={() => void fetchNextPage()}
