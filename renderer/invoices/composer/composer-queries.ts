@@ -3,7 +3,7 @@
 // A change of sales makes the draft and the options stale, one of products or customers the options (the frame's table
 // names them). Saving makes stale whatever shows sales.
 
-import { keepPreviousData, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
+import { CancelledError, keepPreviousData, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { compact } from '../../../shared/plain-checks.ts'
 import { useReadSinceOpened } from '../../record-frame/index.ts'
 import { readBusiness, writeBusiness } from '../../shell/index.ts'
@@ -35,14 +35,23 @@ const optionsQuery = ({ company, location, customerQuery, itemQuery }: OptionsRe
 export const useInvoiceOptions = (request: OptionsRequest) =>
   useQuery({ ...optionsQuery(request), enabled: request.company !== '', placeholderData: keepPreviousData })
 
-/** Reads the options past the cache, and past a read that began earlier. */
+/**
+ * Reads the options past the cache, and past a read that began earlier. A renewed session drops what is being read: then
+ * it is read anew.
+ */
 export const useFreshOptions = () => {
   const client = useQueryClient()
-  return async (request: OptionsRequest): Promise<SalesInvoiceOptions> => {
+  const read = async (request: OptionsRequest): Promise<SalesInvoiceOptions> => {
     const query = optionsQuery(request)
     await client.cancelQueries({ queryKey: query.queryKey, exact: true })
-    return client.query({ ...query, staleTime: 0 })
+    try {
+      return await client.query({ ...query, staleTime: 0 })
+    } catch (failure) {
+      if (failure instanceof CancelledError) return read(request)
+      throw failure
+    }
   }
+  return read
 }
 
 const draftKey = (id: string) => ['sales-invoice-draft', id]

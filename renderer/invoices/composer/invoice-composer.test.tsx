@@ -170,6 +170,24 @@ it('keeps what was typed when the session is renewed, the network is lost and a 
   expect(notes()).toBe('Leave at the gate')
 })
 
+it('saves although the session is renewed while the options are read for it', async () => {
+  start()
+  await pick('Select customer', /Delmar/)
+  await pick('Add a product', /Oak desk/)
+  await maySave('Save to drafts')
+  server.options = () => {
+    server.options = () => options()
+    act(() => {
+      emptyQueryCache(client)
+      useAppStore.getState().setSession(erpnextSession())
+    })
+    return options()
+  }
+  await press('Save to drafts')
+  await waitFor(() => expect(pathname()).toBe('/sales/SINV%2F7'))
+  expect(asked('create_sales_invoice')).toHaveLength(1)
+})
+
 it('changes a draft as it was first loaded, whatever is pushed meanwhile', async () => {
   client.setQueryData(['sales-invoice-draft', 'SINV/7'], draft({ remarks: 'from the cache' }))
   await new Promise(resolve => setTimeout(resolve, 2))
