@@ -1,5 +1,5 @@
 import { Mail, Save } from 'lucide-react'
-import { type FormEvent, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useRef, useState } from 'react'
 import type { DocumentPdfSnapshot, DocumentPdfTarget } from '../../../shared/document-pdf.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import { Button, Notice, SelectField, Spinner, TextArea, TextField, useOneRun } from '../../kit/index.ts'
@@ -56,6 +56,9 @@ const EmailForm = ({ doctype, name, preview, disabled, onBusyChange }: DocumentE
   ])
   const isSaved = signature === savedSignature
   const fixed = disabled || running
+  const form = useRef<HTMLFormElement>(null)
+  // The button that opened it is gone, and the focus with it.
+  useEffect(() => form.current?.querySelector('button')?.focus(), [])
 
   const save = (event: FormEvent) => {
     event.preventDefault()
@@ -85,7 +88,7 @@ const EmailForm = ({ doctype, name, preview, disabled, onBusyChange }: DocumentE
       ? nativeMailReason(data.native.code, data.native.reason)
       : 'No available sending account is connected.'
   return (
-    <form className={styles.form} onSubmit={save}>
+    <form ref={form} className={styles.form} onSubmit={save}>
       <header>
         <h3>Draft email</h3>
         <p className={styles.note}>

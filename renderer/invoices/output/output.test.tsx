@@ -122,6 +122,7 @@ const keys = () => communications.draftDocumentEmail.mock.calls.map(([request]) 
 it('saves an e-mail under one key for as long as it is the same e-mail', async () => {
   const { rerender } = render(email())
   await press('Draft email')
+  expect(document.activeElement).toBe(screen.getByRole('combobox', { name: 'Email account' }))
   await waitFor(() => expect(screen.queryByText('Loading accounts…')).toBeNull())
   await choose('Email account', 'Sales · sales@north.test')
   type('Recipient', ' Ada@Delmar.test ')
