@@ -2,7 +2,7 @@ import { Download, ExternalLink, PackageOpen, Pencil, Sparkles, Trash2 } from 'l
 import { useState } from 'react'
 import { isWithinFolder } from '../../shared/file-names.ts'
 import type { WorkspaceFileItem } from '../../shared/workspace-files.ts'
-import { messageOf, useOneRun } from '../kit/index.ts'
+import { messageOf, useFocusKept, useOneRun } from '../kit/index.ts'
 import { navigate, referenceFor, referenceSourceFor, requestVynAiReferences, useAppStore } from '../shell/index.ts'
 import { files } from './files-bridge.ts'
 import { isZip, type RowAction } from './files-table.tsx'
@@ -23,6 +23,7 @@ export const useRowActions = (
   { items, canWrite, vyn }: { items: readonly WorkspaceFileItem[]; canWrite: boolean; vyn: boolean },
 ) => {
   const { running, run } = useOneRun('')
+  useFocusKept(running)
   /** Whose action ran last. */
   const [row, setRow] = useState('')
   const withRow = ({ name }: WorkspaceFileItem, action: () => Promise<unknown>, fallback: string) =>

@@ -26,13 +26,16 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   children?: ReactNode
 }
 
-/** The browser takes the focus from a button that is disabled: the one that was pressed has it again afterwards. */
-const useFocusKept = (loading: boolean): void => {
+/**
+ * The browser takes the focus from a button that is disabled: the one that was pressed has it again afterwards. `Button`
+ * does so by itself; lists whose rows are disabled while something runs call it.
+ */
+export const useFocusKept = (loading: boolean): void => {
   const pressed = useRef<HTMLButtonElement>(null)
   useLayoutEffect(() => {
     const { activeElement, body } = document
     if (loading) pressed.current = activeElement instanceof HTMLButtonElement ? activeElement : null
-    else if (activeElement === body) pressed.current?.focus()
+    else if (activeElement === body) pressed.current?.focus({ preventScroll: true })
   }, [loading])
 }
 

@@ -9,7 +9,7 @@
 // - Icons come from lucide-react. Their size and stroke are set once, in main.tsx; they are hidden from assistive
 //   technology unless they have a name.
 export { Badge, type Tone } from './badge.tsx'
-export { Button, type ButtonProps, buttonLook, LinkButton, PlainIconButton } from './button.tsx'
+export { Button, type ButtonProps, buttonLook, LinkButton, PlainIconButton, useFocusKept } from './button.tsx'
 export { classes } from './classes.ts'
 export {
   ComposerColumns,

@@ -13,6 +13,7 @@ import {
   type ReadProblem,
   RecordId,
   Tabs,
+  useFocusKept,
 } from '../kit/index.ts'
 import { type ListTexts, NameCell, RecordListFrame, type RecordTable } from '../record-frame/index.ts'
 import { initialFrom, navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
@@ -52,6 +53,7 @@ export const InvoiceList = ({
   const view = chosen === 'not_yet_due' && !byDueDate ? 'all' : chosen
   const invoices = useInvoices(domain, filters, view)
   const { running, failure, download } = useInvoiceDownload({ domain, doctype })
+  useFocusKept(running !== null)
 
   const noun = doctype.toLowerCase()
   const path = ({ id }: RecordSummary) => `/${domain}/${pathSegment(id)}`

@@ -101,11 +101,15 @@ it('makes one PDF at a time, and none for a page that was left', async () => {
     })
   const { unmount } = show(<SalesInvoicesPage canCreate allowOutput />)
   const download = await screen.findByRole('button', { name: 'Download A/1' })
+  download.focus()
   fireEvent.click(download)
   fireEvent.click(download)
+  // As the browser does with whatever is disabled.
+  download.blur()
   fireEvent.click(screen.getByText('#A/1'))
   expect(pathname()).toBe('/sales/invoices')
   await act(async () => answer(printable))
+  await waitFor(() => expect(document.activeElement).toBe(download))
   expect(savePdf.mock.calls).toEqual([[{ doctype: 'Sales Invoice', name: 'A/1' }]])
 
   fireEvent.click(download)
