@@ -68,8 +68,10 @@ it.each([
 
   await page.focus('header [aria-label="Help"]')
   await press(application.page, 'Enter')
-  await shows(application.page, 'Keyboard shortcuts')
-  await press(application.page, 'End', 'Enter')
+  await page.locator('[role=menuitem]:focus').wait()
+  await press(application.page, 'End')
+  await page.locator('[role=menuitem]:last-of-type:focus').wait()
+  await press(application.page, 'Enter')
   await until('the help center', () => application.system.calls.openUrl.includes(settings.helpCenter))
 })
 
