@@ -25,6 +25,7 @@ const find = async (x: X11): Promise<number> => {
 export class EscapeKey implements GlobalShortcuts {
   private connection: Promise<X11> | null = null
   private pressed: (() => void) | null = null
+  private released: () => void = () => undefined
 
   constructor(private readonly display: string | undefined) {}
 
@@ -33,8 +34,12 @@ export class EscapeKey implements GlobalShortcuts {
     this.pressed = pressed
     const connection = X11.connect(this.display)
     this.connection = connection
+    const released = new Promise<void>(resolve => {
+      this.released = resolve
+    })
     try {
-      await this.listen(await connection, pressed)
+      // A connection that is closed meanwhile gives no more answers.
+      await Promise.race([connection.then(x => this.listen(x, pressed)), released])
       return this.connection === connection
     } catch {
       if (this.connection === connection) this.unregister('Escape')
@@ -54,6 +59,7 @@ export class EscapeKey implements GlobalShortcuts {
     )
     this.connection = null
     this.pressed = null
+    this.released()
   }
 
   private async listen(x: X11, pressed: () => void): Promise<void> {
