@@ -400,10 +400,12 @@ export class SessionBroker {
   private takeAlong(session: DesktopSession): void {
     const { realtime } = this.services
     this.tellScreens(session)
-    if (hasRendererWorkspace(session)) return realtime.connect(session)
-    realtime.disconnect()
-    // Some accounts of a workspace reach the assistant alone; for any other this does nothing.
-    realtime.reconnectEnterpriseVynAi(session)
+    if (hasRendererWorkspace(session)) realtime.connect(session)
+    else {
+      realtime.disconnect()
+      // Some accounts of a workspace reach the assistant alone; for any other this does nothing.
+      realtime.reconnectEnterpriseVynAi(session)
+    }
   }
 
   /** For a record that differs in the assistant's proof alone: the workspace's connection and its renewal stay. */
