@@ -37,6 +37,9 @@ export const isNonBlankText = (value: unknown, maximum: number): value is string
 export const exactText = (value: unknown, maximum: number): string =>
   isNonBlankText(value, maximum) && value === value.trim() && !hasControlCharacters(value) ? value : ''
 
+/** At most so much of a text, never through the middle of a character: half of one is no text. */
+export const beginning = (text: string, length: number): string => text.slice(0, length).replace(/[\ud800-\udbff]$/, '')
+
 /** The value when it is a whole number from 1 to `maximum`, else 0. */
 export const boundedPositiveInteger = (value: unknown, maximum: number = Number.MAX_SAFE_INTEGER): number =>
   typeof value === 'number' && Number.isSafeInteger(value) && value > 0 && value <= maximum ? value : 0

@@ -1,7 +1,7 @@
 // Why a turn gave no ordinary reply: it failed, it waits to start, or it was interrupted. Codes that this version
 // doesn't know fall back to a general one, so that the service may learn new ones first.
 
-import { dateTimeMs, z } from '../checks.ts'
+import { beginning, dateTimeMs, z } from '../checks.ts'
 import {
   accept,
   acceptEach,
@@ -86,16 +86,11 @@ export const VYN_AI_RECOVERY_CODES = [
   'missing_terminal_message',
 ] as const
 
-/** Cleaned, then cut to its limit, but never through the middle of a character. */
+/** Cleaned, then cut to its limit. */
 const notice = (maximum: number) =>
   z
     .string()
-    .overwrite(value =>
-      withoutHiddenCharacters(value)
-        .trim()
-        .slice(0, maximum)
-        .replace(/[\ud800-\udbff]$/, ''),
-    )
+    .overwrite(value => beginning(withoutHiddenCharacters(value).trim(), maximum))
     .min(1)
 
 const noticeDate = later(() =>

@@ -5,7 +5,7 @@ import {
   type DesktopWindow,
   type ScreenElement,
 } from '../../../shared/computer-control/index.ts'
-import { beginning } from './truncate.ts'
+import { beginning } from '../../../shared/plain-checks.ts'
 
 export const SCREEN_TEXT_INJECTION_FLAG = 'injection_marker_removed'
 export const SCREEN_TEXT_TRUNCATED_FLAG = 'truncated'

@@ -3,6 +3,7 @@
 
 import type { VynAiMessage, VynAiSendInput, VynAiSendReceipt } from '../../../shared/assistant/index.ts'
 import { MAX_CHAT_TITLE_LENGTH } from '../../../shared/assistant/limits.ts'
+import { beginning } from '../../../shared/plain-checks.ts'
 import { messageOf } from '../../kit/index.ts'
 import type { ChatEvents } from './chat-events.ts'
 import type { ChatList } from './chat-list.ts'
@@ -30,9 +31,6 @@ interface Sending {
   isQueued: boolean
   input: VynAiSendInput
 }
-
-/** As much as a title may hold, but never half an emoji at its end. */
-const titleOf = (text: string): string => text.slice(0, MAX_CHAT_TITLE_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
 
 /** The mode of developers is never taken over from a receipt. */
 const modeOf = ({ permission_mode }: VynAiSendReceipt) =>
@@ -134,7 +132,7 @@ export class Sender {
     const sendKey = sendKeyOf(state)
     const signature = signatureOf(chatId, permissionMode, body, attachments, references)
     const clientToken = this.drafts.tokenFor(sendKey, signature)
-    const title = titleOf(body || attachments[0]?.name || 'Vyn AI chat')
+    const title = beginning(body || attachments[0]?.name || 'Vyn AI chat', MAX_CHAT_TITLE_LENGTH)
 
     const now = this.clock.now()
     this.lastOptimisticId = Math.min(-now, this.lastOptimisticId - 1)
