@@ -1,7 +1,7 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { useState } from 'react'
 import { afterEach, expect, it } from 'vitest'
-import { Menu, MenuItem } from '../../kit/index.ts'
+import { Menu, MenuItem, SelectField } from '../../kit/index.ts'
 import { useRail } from './rail-place.ts'
 
 const Page = () => {
@@ -15,6 +15,7 @@ const Page = () => {
       <Menu open={menu} onOpenChange={setMenu} trigger={<button type="button">Persona</button>}>
         <MenuItem onSelect={() => undefined}>Plain words</MenuItem>
       </Menu>
+      <SelectField label="Voice" value="a" choices={[{ value: 'a', label: 'Clara' }]} onChange={() => undefined} />
     </>
   )
 }
@@ -55,4 +56,13 @@ it('closes by Escape, but after the menu that is open above it', async () => {
   fireEvent.keyDown(document.body, { key: 'Escape' })
   expect(isOpen()).toBe('false')
   expect(document.activeElement).toBe(toggle())
+})
+
+it('closes by Escape also after a choice on the page was used, whose list stays there unseen', async () => {
+  window.innerWidth = 1440
+  render(<Page />)
+  fireEvent.focus(screen.getByRole('combobox', { name: 'Voice' }))
+  await waitFor(() => expect(document.querySelector('[role=listbox]')).not.toBeNull())
+  fireEvent.keyDown(document.body, { key: 'Escape' })
+  expect(isOpen()).toBe('false')
 })

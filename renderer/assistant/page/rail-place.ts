@@ -22,6 +22,8 @@ export const usePlaceBeside = (isOpenAtFirst: () => boolean) => {
 
 /** What floats above the page has its own use for the key. */
 const floating = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]'
+/** A choice that was used once keeps its closed list in the page. */
+const isFloating = (layer: Element) => layer.closest('[hidden]') === null
 
 /** Hears an Escape that is meant for the page itself. */
 export const useEscape = (active: boolean, onEscape: () => void): void => {
@@ -31,7 +33,7 @@ export const useEscape = (active: boolean, onEscape: () => void): void => {
     let isForLayer = false
     // By the time the key reaches the page, the layer that it closes has gone.
     const look = () => {
-      isForLayer = document.querySelector(floating) !== null
+      isForLayer = [...document.querySelectorAll(floating)].some(isFloating)
     }
     const press = (event: KeyboardEvent) => {
       if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing && !isForLayer) answer()
