@@ -18,7 +18,9 @@ const write = async (page: Page, name: string, text: string) => {
 /** Searches as one does who knows what it is called, and takes the first match. */
 const choose = async (page: Page, fieldName: string, name: string) => {
   await write(page, fieldName, name)
-  await page.locator(`::-p-aria([name="${fieldName}"][role="listbox"]) [aria-selected=true] ::-p-text(${name})`).wait()
+  // While it is busy, it still shows what the first letters have found, and Enter takes none of that.
+  const list = `::-p-aria([name="${fieldName}"][role="listbox"]):not([aria-busy])`
+  await page.locator(`${list} [aria-selected=true] ::-p-text(${name})`).wait()
   const only = () => page.$$eval('[role=option]', all => all.length === 1)
   await until(`${name} alone`, only)
   await page.keyboard.press('Enter')
@@ -72,7 +74,9 @@ it.each([
     .wait()
   expect(row).toContain(money(sale.total))
 
-  // The draft, while somebody else changes it.
+  // The draft, while somebody else changes it. The page can't hear of it: it would read the draft anew, and nothing can
+  // be saved meanwhile.
+  services.switches.setLiveConnections(false)
   await go(page, `/sales/${id}/edit`)
   await write(page, `${product.name} quantity`, '4')
   book.touch(sale)

@@ -114,6 +114,7 @@ export const SearchChoices = <Item,>({
           id={list}
           role="listbox"
           aria-label={label}
+          aria-busy={waiting || undefined}
           tabIndex={-1}
           className={styles.list}
           onPointerOver={tellCutText}
