@@ -13,10 +13,13 @@ export const rowsOf = async (page: Page, cellsOf: number[]): Promise<string[]> =
       cellsOf,
     )
     for (const [index, text] of found) rows.set(index, text)
-    return page.$eval('main', area => {
+    return page.$eval('main', async area => {
       const end = area.scrollTop + area.clientHeight >= area.scrollHeight - 1
+      const isWhole = end && / loaded$|Page \d+ of/.test(area.textContent ?? '')
       area.scrollBy(0, 600)
-      return end && / loaded$|Page \d+ of/.test(area.textContent ?? '')
+      // The rows follow in the next frame.
+      await new Promise(requestAnimationFrame)
+      return isWhole
     })
   })
   return [...rows].sort(([one], [other]) => one - other).map(([, text]) => text)
