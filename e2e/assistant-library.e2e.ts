@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, it } from 'vitest'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
-import { button, field, go } from './page-steps.ts'
+import { button, field, go, hasFocus } from './page-steps.ts'
 
 const services = await serve({ today: '2026-03-31' })
 beforeEach(() => {
@@ -52,9 +52,14 @@ it('keeps chats in a project with its instructions and files, and archives them'
   await page.mouse.move(...(await middleOf(page, '[aria-label="Collapse Price review"]')), { steps: 5 })
   await page.mouse.up()
   await page.locator('[aria-label="Chats in Price review"] ::-p-text(Best customers)').wait()
-  const kept = () => application.onScreen(({ vynAi }) => Promise.all([vynAi.projects(), vynAi.chats()]))
+  // One after the other: a project that is read later knows of every chat that was seen in it.
+  const kept = () =>
+    application.onScreen(async ({ vynAi }) => {
+      const { chats } = await vynAi.chats()
+      return { chats, projects: (await vynAi.projects()).projects }
+    })
   const project = await until('the chat in its project', async () => {
-    const [{ projects }, { chats }] = await kept()
+    const { chats, projects } = await kept()
     const found = projects.find(({ name }) => name === 'Price review')
     return chats.some(({ title, project_id }) => title === 'Best customers' && project_id === found?.id) && found
   })
@@ -65,7 +70,7 @@ it('keeps chats in a project with its instructions and files, and archives them'
   await page.locator('::-p-aria([name="Archive"][role="menuitem"])').click()
   await inRail(page, 'Archived').click()
   await page.locator('[aria-label="Archived chats"] ::-p-text(Best customers)').wait()
-  await until('the archived chat', async () => (await kept())[1].chats.every(({ title }) => title !== 'Best customers'))
+  await until('the archived chat', async () => (await kept()).chats.every(({ title }) => title !== 'Best customers'))
 
   await button(page, 'Delete project').click()
   await page.locator('[role=alertdialog] ::-p-text(Delete project)').click()
@@ -113,6 +118,7 @@ it('finds and deletes what the assistant remembers', async () => {
   const { page } = application
   await button(page, 'Memories').click()
   await page.locator('[aria-label="Stored memories"] ::-p-text(We order again on Mondays.)').wait()
+  await hasFocus(page, '[type=search]')
   await page.keyboard.type('figures')
   await until('the search', () => page.$$eval('[aria-label="Stored memories"] li', found => found.length === 1))
   await page.locator('[aria-label^="Delete memory: I prefer figures"]').click()

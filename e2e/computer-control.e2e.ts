@@ -3,7 +3,7 @@
 import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { startOtherBrowser } from '../platform/linux/desktop/other-browser.fixture.ts'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
-import { button } from './page-steps.ts'
+import { button, hasFocus } from './page-steps.ts'
 
 const services = await serve({ today: '2026-03-31' })
 beforeEach(() => services.switches.reset())
@@ -15,9 +15,7 @@ const open = async (): Promise<Application> => {
     application.onScreen(async ({ computerControl }) => (await computerControl?.status())?.device_registered),
   )
   await button(application.page, 'Open Vyn AI').click()
-  await until('the focus on the message', () =>
-    application.page.evaluate('document.activeElement.tagName === "TEXTAREA"'),
-  )
+  await hasFocus(application.page, 'textarea')
   return application
 }
 

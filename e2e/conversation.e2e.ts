@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, it } from 'vitest'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
-import { button, field, press } from './page-steps.ts'
+import { button, field, hasFocus, press } from './page-steps.ts'
 
 const services = await serve({ today: '2026-03-31' })
 beforeEach(() => services.switches.reset())
@@ -20,7 +20,7 @@ const openAssistant = async (workspace?: string): Promise<Application> => {
   const application = await launchSignedIn(services, { workspace })
   const { page } = application
   await button(page, 'Open Vyn AI').click()
-  await until('the focus on the message', () => page.evaluate('document.activeElement.tagName === "TEXTAREA"'))
+  await hasFocus(page, 'textarea')
   return application
 }
 

@@ -3,7 +3,7 @@
 import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, it } from 'vitest'
 import { launchSignedIn, serve, until } from './harness.ts'
-import { button, control, go, isAt, press, shows } from './page-steps.ts'
+import { button, control, go, hasFocus, isAt, press, shows } from './page-steps.ts'
 
 const services = await serve()
 beforeEach(() => services.switches.reset())
@@ -91,16 +91,15 @@ it('moves tasks by mouse and keyboard, each only once the server has moved it', 
   await standsIn(first.subject, 'In Progress')
   expect(first.status).toBe('Working')
 
-  // By the keyboard, which goes on from the card in its new place.
-  await page.focus(`[data-task="${second.key}"] [role=combobox]`)
-  for (const key of ['Enter', 'ArrowDown', 'ArrowDown', 'Enter'] as const) {
-    await page.keyboard.press(key)
-    if (key === 'Enter' && second.status === 'Open') await page.locator('[role=listbox]').wait()
-  }
+  // By the keyboard, which goes on from the card in its new place. The others are locked until the board has settled.
+  const status = `[data-task="${second.key}"] [role=combobox]`
+  await page.locator(`${status}:not(:disabled)`).wait()
+  await page.focus(status)
+  await press(page, 'Enter')
+  await hasFocus(page, '[role=option]')
+  await press(page, 'ArrowDown', 'ArrowDown', 'Enter')
   await standsIn(second.subject, 'Needs Review')
-  await until('the focus on the moved card', () =>
-    page.$eval(`[data-task="${second.key}"] [role=combobox]`, one => one === document.activeElement),
-  )
+  await hasFocus(page, status)
 
   // Somebody else was faster, and the board couldn't hear of it.
   services.switches.setLiveConnections(false)

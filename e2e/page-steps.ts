@@ -14,6 +14,12 @@ export const field = (page: Page, name: string) => page.locator(`::-p-aria([name
 /** A field of one line or of several. */
 export const control = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"]):is(input, textarea)`)
 
+/** Waits until the keys reach such an element. What opens takes the focus a little after it is seen. */
+export const hasFocus = (page: Page, selector: string) =>
+  until(`the focus on ${selector}`, () =>
+    page.evaluate(wanted => document.activeElement?.matches(wanted) ?? false, selector),
+  )
+
 /** One key after another; "Control+s" are two at once. */
 export const press = async ({ keyboard }: Page, ...keys: string[]) => {
   for (const each of keys) {
