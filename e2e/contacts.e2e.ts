@@ -13,6 +13,14 @@ const named = (name: string) => services.book.contacts.find(one => one.displayNa
 /** Finds a contact by its name and opens what can be done with it. */
 const openOptions = async (page: Page, name: string) => {
   await field(page, 'Search contacts').fill(name)
+  // The search begins when typing has rested, and then the rows move.
+  await until(`nobody but ${name}`, () =>
+    page.$$eval(
+      '[aria-label^="Options for "]',
+      (all, wanted) => all.length > 0 && all.every(one => one.ariaLabel?.includes(wanted)),
+      name,
+    ),
+  )
   await button(page, `Options for ${name}`).click()
 }
 
