@@ -86,7 +86,7 @@ describe.each([
     await showsFigures(application, month, backend)
 
     const path = workspace ? 'orvanta.desktop_api.dashboard' : '/dashboard'
-    switches.fault({ path, delay: 2_000, drop: 'before', times: 0 })
+    switches.fault({ path, delay: 3_000, drop: 'before', times: 0 })
     await application.restart()
     await shows(application.page, 'Updating…')
     await showsFigures(application, month, backend)
@@ -109,6 +109,8 @@ it('asks the owner of several businesses for one of them, then lists what happen
   const { page } = application
   const asked = (endpoint: string) =>
     services.switches.requests().filter(({ path }) => path.endsWith(`.desktop_api.${endpoint}`))
+  // When the live connection comes, all that is on screen is read once more.
+  await page.locator('[data-connection=live]').wait()
   await shows(application.page, 'Choose a business to view dashboard totals')
   await page.locator('nav a[aria-label="Activity"]').click()
   await shows(application.page, 'Choose a business to view activity')
