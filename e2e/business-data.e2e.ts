@@ -243,8 +243,9 @@ describe.each(sides)('at $name', side => {
       ['list_records', { ...paged, domain: 'wallet' }, outOfScope],
     ]
     await signIn(side, 'tomas')
-    // The earlier sign-in may still be revoked meanwhile, and approvals and the assistant ask for what is new.
-    const others = /logout|revoke_device|approval_|vyn[-_]ai|enterprise\/exchange/
+    // The earlier sign-in may still be revoked meanwhile. The live connection comes when it can, and has the dashboard
+    // read anew; approvals and the assistant ask for what is new.
+    const others = /logout|revoke_device|realtime|capabilities|dashboard|approval_|vyn[-_]ai|enterprise\/exchange/
     const asked = () => services.switches.requests().filter(({ path }) => !others.test(path)).length
     let before = asked()
     await until('the screens to have read what they show', async () => {
@@ -291,7 +292,7 @@ describe.each(sides)('at $name', side => {
     const unproven = application.onScreen((orvanta, input) => orvanta.documents.print(input), anew)
     await expect(unproven).rejects.toThrow(/valid PDF/)
 
-    services.switches.fault({ path: isPos ? '/invoices/*/pdf' : '*.render_document_pdf', delay: 500 })
+    services.switches.fault({ path: isPos ? '/invoices/*/pdf' : '*.render_document_pdf', delay: 2_000 })
     const left = application.onScreen((orvanta, input) => {
       const printing = orvanta.documents.print(input)
       location.hash = `#/left/${input.name}`
