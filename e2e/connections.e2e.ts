@@ -2,7 +2,7 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { it } from 'vitest'
 import { launchSignedIn, serve, until } from './harness.ts'
 import { button, field, go } from './page-steps.ts'
 
@@ -40,10 +40,13 @@ it.each([
   await button(page, 'Sign in again').click()
   const waiting = '::-p-text(Finish signing in with Google Calendar in your browser.)'
   await page.locator(waiting).wait()
+  // By it the page hears of the end.
+  await until('the assistant’s connection', () => services.switches.pushToAssistant('mara', 'vyn-ai.event', {}))
   const { pathname, search } = new URL(await until('the opened page', () => system.calls.openUrl.shift()))
   await fetch(services.switchAddress + pathname + search)
   await until('the end of the sign-in', async () => (await page.$(waiting)) === null)
-  expect(await page.$('::-p-aria([name="Sign in again"][role="button"])')).toBeNull()
+  const again = '::-p-aria([name="Sign in again"][role="button"])'
+  await until('the account in its new state', async () => (await page.$(again)) === null)
 
   await go(page, '/outbox')
   await page.locator('::-p-text(Reminder: invoice)').wait()
