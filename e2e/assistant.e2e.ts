@@ -23,6 +23,8 @@ it.each([
 ])('a reply at %s comes in pieces, and what is lost on the way is caught up', async (_, workspace) => {
   const { switches } = services
   switches.reset()
+  // Slowly: the connection has to break before the reply is whole.
+  switches.setAssistant({ pace: 3 })
   const application = await launchSignedIn(services, { workspace })
   await application.onScreen(({ realtime }) => {
     const told: Told = { events: [], pieces: [], snapshots: [], resets: 0 }
@@ -48,6 +50,7 @@ it.each([
 
   const { resets } = await told()
   switches.setLiveConnections(false)
+  switches.setAssistant({ pace: 1 })
   const page = await until('the whole reply', async () => {
     const found = await application.onScreen(({ vynAi }, input) => vynAi.messages(input), { chatId, after: messageId })
     return found.chat.working ? null : found

@@ -58,7 +58,7 @@ beforeAll(async () => {
       speak: duration => void application.page.evaluate(`speakAsAvatar(${duration})`),
     },
   })
-  const microphone = await recording(services, 'How are our sales this month?', 12)
+  const microphone = await recording(services, 'How are our sales this month?', 8)
   const browserFlags = () => [...services.browserFlags(), relay.browserFlag]
   application = await launchSignedIn({ ...services, browserFlags }, { microphone })
   await go(application.page, '/vyn-ai')

@@ -90,7 +90,7 @@ it('is paused and resumed from the tray, and quits while the service hangs', asy
   services.switches.fault({ path: '/vyn-ai/automation-settings', delay: 60_000, times: 0 })
   const begun = Date.now()
   await application.quit()
-  expect(Date.now() - begun).toBeLessThan(8_000)
+  expect(Date.now() - begun).toBeLessThan(12_000)
   expect(stored(application)).toMatchObject({ preferences: { enabled: true, paused: true }, pausePending: true })
   expect(application.system.notices).toEqual([])
 

@@ -141,7 +141,7 @@ it('goes on with an upload while the session is renewed', async () => {
   const { page, system, log } = await openFiles('acme')
   for (let index = 0; index < 30; index++) put(`Many/${index}.txt`, `${index}`)
   system.script.openFiles = [join(home, 'Many')]
-  services.switches.fault({ path: 'orvanta.desktop_files.upload', delay: 1000, times: 30 })
+  services.switches.fault({ path: 'orvanta.desktop_files.upload', delay: 750, times: 30 })
   await button(page, 'Upload folder').click()
   await shows(page, '30 files in 2 batches')
   const renewals = () => log.filter(({ message }) => message === 'Orvanta session renewed').length

@@ -62,7 +62,7 @@ it('goes on without an avatar that can’t be had', async () => {
 
 it('isn’t disturbed by a renewed session', async () => {
   const { length } = requests('/auth/refresh')
-  await until('two renewals', () => requests('/auth/refresh').length > length + 1)
+  for (const more of [1, 2]) await until(`renewal ${more}`, () => requests('/auth/refresh').length >= length + more)
   expect(await isThere('[aria-label="End live voice"]')).toBe(true)
   expect(sessions()).toHaveLength(3)
 })
