@@ -61,10 +61,12 @@ it.each([
   await isAt(application, /^\/contacts\/\w+\/[^/]+$/)
 
   await press(application.page, 'Control+K')
-  await page.locator('::-p-aria([name="What do you want to create?"])').wait()
+  await page.locator('[aria-label="What do you want to create?"]:focus').wait()
   await page.keyboard.type('prod')
   await press(application.page, 'Enter')
   await isAt(application, /^\/inventory\/new$/)
+  // The form takes the focus as soon as it is there.
+  await page.locator('main input:focus').wait()
 
   await page.focus('header [aria-label="Help"]')
   await press(application.page, 'Enter')
@@ -96,7 +98,7 @@ it('returns from a record to the same place in its list, with the focus on its r
   await page.evaluate(`document.querySelector('main').scrollTop = 500`)
   // A click beside the row's controls, on its date.
   await page.locator('main [role=row][data-index="9"] > :nth-child(2)').click()
-  await page.locator('[role=dialog] [aria-label="Close details"]').wait()
+  await page.locator('[role=dialog] [aria-label="Close details"]:focus').wait()
   await press(application.page, 'Escape')
   await isAt(application, /^\/sales\/invoices$/)
   expect(await place()).toEqual([500, expect.stringMatching(/^Open sales invoice/), 'Paid'])
@@ -158,6 +160,8 @@ it('lists the companies, finds one, and gets over a broken connection and a relo
   await shows(application.page, '2 readable companies')
 
   await page.locator('::-p-aria([name="Search companies"])').fill('wadi')
+  // Where the typing was held up, a part of the word has been looked for first.
+  await until('the search', () => lastAsked('list_records')?.query.search === 'wadi')
   await shows(application.page, '1 readable companies')
   expect(lastAsked('list_records')?.query).toMatchObject({ domain: 'settings', search: 'wadi', page: '1' })
   await page.locator('::-p-aria([name="View company Wadi Lantern Supplies"])').click()
