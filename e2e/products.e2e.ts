@@ -23,6 +23,12 @@ const named = (name: string) => services.book.products.find(one => one.name === 
 const click = (page: Page, role: string, name: string) =>
   page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click()
 const figure = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="spinbutton"])`)
+/** How many the list counts; 0 until it has been read. */
+const countProducts = (page: Page) =>
+  page
+    .locator('::-p-text(products in Orvanta)')
+    .map(one => Number.parseInt(one.textContent ?? '', 10))
+    .wait()
 /** Finds a product by its name and opens what can be done with it. */
 const openOptions = async (page: Page, name: string) => {
   await field(page, 'Search products').fill(name)
@@ -38,6 +44,8 @@ it('makes a product with a picture and variants, and changes it', async () => {
   await field(page, 'New brand name').fill('Quiet Harbour')
   await page.keyboard.press('Enter')
   await until('the brand in the books', () => services.book.brands.includes('Quiet Harbour'))
+  // With the answer its field goes, and what stands below moves up.
+  await page.waitForSelector('[placeholder="Brand name"]', { hidden: true })
   await click(page, 'combobox', 'Product Type *')
   await click(page, 'option', 'Variable')
 
@@ -106,6 +114,7 @@ it('makes a product with opening stock, archives and restores it', async () => {
 
 it('makes, exports and archives a product of the POS', async () => {
   const { page, system } = await start()
+  const before = await until('the products', () => countProducts(page))
   await button(page, 'New product').click()
   await field(page, 'SKU *').fill('CUP-3')
   await field(page, 'Product name *').fill('=Harbour cup')
@@ -118,10 +127,8 @@ it('makes, exports and archives a product of the POS', async () => {
   await isAt(page, `/inventory/${product.id}`)
   await button(page, 'Close details').click()
 
-  const counted = await page
-    .locator('::-p-text(products in Orvanta)')
-    .map(one => Number.parseInt(one.textContent ?? '', 10))
-    .wait()
+  const counted = before + 1
+  await until('the list with the new product', async () => (await countProducts(page)) === counted)
   const path = join(folder, 'products.csv')
   system.script.saveFile = path
   await button(page, 'Export').click()
@@ -131,9 +138,10 @@ it('makes, exports and archives a product of the POS', async () => {
   expect(lines.find(line => line.startsWith(`"${product.id}"`))).toContain(`"'=Harbour cup"`)
 
   await openOptions(page, '=Harbour cup')
-  await button(page, 'Archive product').wait()
-  const offered = await page.$$eval('[role=dialog] button', all => all.map(one => one.textContent))
-  expect(offered).toEqual(['', 'View product', 'Edit product', 'Archive product'])
+  // What may be done becomes known bit by bit.
+  await expect
+    .poll(() => page.$$eval('[role=dialog] button', all => all.map(one => one.textContent)))
+    .toEqual(['', 'View product', 'Edit product', 'Archive product'])
   await button(page, 'Archive product').click()
   await until('the archived product', () => product.archived)
 })
