@@ -79,7 +79,11 @@ describe.each([
     const payment = payments.find(one => one.reference !== '' && one.amount % 100 !== 0)
     if (!payment) throw new Error('The books know no such payment')
     await page.locator('::-p-aria(Search payment entries)').fill(payment.reference)
-    await page.locator('::-p-text(1 readable payment entries)').wait()
+    await until('the search', () =>
+      services.switches.requests().some(({ query }) => Object.values(query).includes(payment.reference)),
+    )
+    // To the letter: "21 readable payment entries" ends in the same words.
+    await page.locator('::-p-xpath(//p[. = "1 readable payment entries"])').wait()
     const row = page.locator(`::-p-aria(View payment entry ${idOf(payment)})`)
     expect(await row.map(one => one.textContent).wait()).toContain(money(payment.amount, 2))
     await row.click()
