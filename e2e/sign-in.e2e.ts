@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, it } from 'vitest'
 import { desktopApiPath } from '../shared/endpoint-policy.ts'
 import { type Application, launch, serve, until } from './harness.ts'
-import { button, field, press } from './page-steps.ts'
+import { button, field, press, shows } from './page-steps.ts'
 import { comeBack, signedInAs, signIn, signOut } from './sign-in-page.ts'
 
 const mara = 'Mara Lindqvist'
@@ -60,8 +60,9 @@ it.each([
 
   services.switches.endTokens('mara', 'all')
   const read = { method: 'GET', path: desktopApiPath('product_options'), params: {} } as const
-  const refused = application.onScreen((orvanta, request) => orvanta.api(request), read)
-  await expect(refused).rejects.toThrow('Your Orvanta session has expired.')
+  // The screens read as well: whoever is refused first ends the session.
+  await application.onScreen((orvanta, request) => orvanta.api(request).catch(() => null), read)
+  await shows(application.page, 'Your Orvanta session has expired.')
   await button(application.page, 'Sign in').wait()
   expect(stored(application)).toEqual(rest)
 })
