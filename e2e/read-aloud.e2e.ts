@@ -39,6 +39,8 @@ it('fetches a voice, reads a reply and its summary, and plays a note', async () 
 
   await button(page, 'Read Aloud').click()
   await page.locator('::-p-text(Download a voice in Voice settings to read replies aloud.)').wait()
+  // From this machine it is there within a blink, too soon for a busy page to tell of it.
+  services.switches.fault({ path: '*/voice-clara.tar.bz2', delay: 1_000 })
   await button(page, 'Download the Clara voice').click()
   // Unpacking takes seconds, and many of them on a busy machine.
   await page.locator('[aria-label="Voice models on this computer"] ::-p-text(Downloaded)').setTimeout(60_000).wait()
