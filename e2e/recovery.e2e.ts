@@ -28,6 +28,10 @@ it('loads a page that has died once more, and then asks', async () => {
   await crash(application)
   const restart = application.page.locator('::-p-text(Restart Orvanta)')
   await restart.wait()
+  // A click before the first picture is lost, but nobody sees the page before either.
+  await until('the first picture', () =>
+    application.page.evaluate(() => performance.getEntriesByType('paint').length > 0),
+  )
   await restart.click()
   await signedInAs(application, FULL_NAME)
 })
