@@ -96,6 +96,13 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
 
     const echo = (window: AppWindow) => window.messages.onRequest(async (_, __, ...value) => value)
 
+    /** Keys and clicks that come before the first picture are lost, but nobody sees the window before either. */
+    const loadAndDraw = async (window: AppWindow) => {
+      const drawn = new Promise<void>(resolve => window.on('ready', resolve))
+      await window.load(ADDRESS)
+      await drawn
+    }
+
     it('loads a screen in a hidden window, shows it, and tells of each step', async () => {
       const window = open()
       const seen: string[] = []
@@ -236,7 +243,7 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
         },
       })
       echo(window)
-      await window.load(ADDRESS)
+      await loadAndDraw(window)
       expect(asked).toEqual([])
       await surface.openWindow(window, 'https://example.test/unasked', false)
       await surface.openWindow(window, 'https://example.test/a', true)
@@ -270,10 +277,7 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
         },
       ])
       const window = open()
-      // Keys that come before the first picture are lost, but nobody sees the window before either.
-      const drawn = new Promise<void>(resolve => window.on('ready', resolve))
-      await window.load(ADDRESS)
-      await drawn
+      await loadAndDraw(window)
       window.show()
       await vi.waitFor(() => expect(window.state.focused).toBe(true))
       await surface.press(window, 'Control+N')
