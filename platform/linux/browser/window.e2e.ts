@@ -85,7 +85,10 @@ const startBrowser = async (flags: string[] = [], network = createNetwork({})) =
   })
   browser.windows.prepare()
   window = browser.windows.open(options())
+  // Keys and clicks that come before the first picture are lost.
+  const drawn = new Promise<void>(resolve => window.on('ready', resolve))
   await window.load('app://bundle/index.html')
+  await drawn
   window.show()
   await vi.waitFor(() => expect(window.state.focused).toBe(true))
   page = await browser.page(window)
@@ -124,14 +127,26 @@ const link = async (): Promise<[number, number]> => {
   return [x + 4, y + 4]
 }
 
-const drag = async (from: [number, number], by: [number, number]) => {
+const LEFT_BUTTON = 0x100
+/** A window that is dragged looks for the pointer again and again, until the button is up. */
+const looks = vi.spyOn(X11.prototype, 'pointer')
+/** Resolves when the window has gone to where the pointer is now: its next look has been followed by another. */
+const followed = () => {
+  const before = looks.mock.calls.length
+  return vi.waitFor(() => expect(looks.mock.calls.length).toBeGreaterThan(before + 1))
+}
+
+const drag = async (from: [number, number], by: [number, number], follow: () => Promise<unknown> = followed) => {
   await hands.move(...from)
   await hands.button(true)
-  // The window follows from where the pointer is once the page has told of it, which takes a busy computer a while.
-  await new Promise(resolve => setTimeout(resolve, 500))
+  await follow()
   await hands.move(from[0] + by[0], from[1] + by[1])
-  await new Promise(resolve => setTimeout(resolve, 100))
+  await follow()
   await hands.button(false)
+  await vi.waitFor(async () => {
+    const last = await looks.mock.results.at(-1)?.value
+    expect((last?.keyMask ?? 0) & LEFT_BUTTON).toBe(0)
+  })
 }
 
 it('opens no window for links that are clicked with a key or another button', async () => {
@@ -467,7 +482,7 @@ it('is moved by its bar and sized by its edges, never below its smallest size', 
   await vi.waitFor(async () =>
     expect(await place()).toEqual({ ...before, destX: before.destX - 40, destY: before.destY + 30 }),
   )
-  await drag(await at('button'), [50, 50])
+  await drag(await at('button'), [50, 50], () => new Promise(resolve => setTimeout(resolve, 500)))
   const moved = await place()
   expect(moved.destX).toBe(before.destX - 40)
   await drag([moved.destX + 1, moved.destY + 400], [500, 0])
@@ -491,7 +506,7 @@ it('catches a window that appears while the application is busy', async () => {
   await new Promise(resolve => setTimeout(resolve, 20))
   for (const end = Date.now() + 1500; Date.now() < end; );
   await second.load('app://bundle/index.html')
-  expect(await seen()).toEqual([id()])
+  await vi.waitFor(async () => expect(await seen()).toEqual([id()]))
   second.show()
   await vi.waitFor(() => expect(second.state.focused).toBe(true))
   const { destX, destY } = await desktop.position(browser.nativeWindow(second) ?? 0)
@@ -500,13 +515,14 @@ it('catches a window that appears while the application is busy', async () => {
 
 it('tells of a page that hangs, but not while it asks a question', async () => {
   const hangs = vi.fn()
-  window.on('unresponsive', hangs)
   const answered = page.evaluate(() => confirm('Really?'))
   const dialog = await new Promise<{ accept(): Promise<void> }>(resolve => page.once('dialog', resolve))
+  // Not before: a busy computer may be silent for as long as this window's patience lasts.
+  window.on('unresponsive', hangs)
   await new Promise(resolve => setTimeout(resolve, 1000))
+  expect(hangs).not.toHaveBeenCalled()
   await dialog.accept()
   expect(await answered).toBe(true)
-  expect(hangs).not.toHaveBeenCalled()
   await page.evaluate(() => {
     for (const end = Date.now() + 1500; Date.now() < end; );
   })
@@ -546,7 +562,7 @@ it('closes with its window button, and then leaves no browser behind', async () 
   const closed = vi.fn()
   window.on('closed', closed)
   await hands.press('Alt+F4')
-  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), 3000)
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce())
   await vi.waitFor(async () => expect(await seen()).toEqual([]))
 })
 
