@@ -39,9 +39,14 @@ export const describeDesktop = (name: string, create: () => Promise<DesktopStage
 
     it('reads what a window shows, but no password', async () => {
       const { desktop, browser } = stage
-      const { elements, window, truncated } = await desktop.read(browser, null, limits, signal)
+      // The program has just started: on a busy computer it begins late to describe its page.
+      const { elements, window } = await vi.waitFor(async () => {
+        const read = await desktop.read(browser, null, limits, signal)
+        expect(read.truncated).toBe(false)
+        expect(read.elements.map(({ name }) => name)).toContain('Trips')
+        return read
+      })
       expect(window?.title).toContain(PAGE.title)
-      expect(truncated).toBe(false)
       const found = (name: string) => elements.find(element => element.name === name)
       expect(found('Trips')).toMatchObject({ secure: false, enabled: true })
       expect(found('Name')).toMatchObject({ value: 'Ann' })
