@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -160,9 +160,9 @@ export const startDesktop = async () => {
     chooseFiles(paths: string[] | null) {
       chosen = paths
     },
-    async answerPrint(kind: PrintOutcome['kind']) {
+    answerPrint(kind: PrintOutcome['kind']) {
       printing = kind
-      if (kind === 'failed') await writeFile(join(log, 'no-paper'), '')
+      if (kind === 'failed') writeFileSync(join(log, 'no-paper'), '')
     },
     /** Takes the portal and the panel away, or brings them back. */
     async serve(present: boolean) {

@@ -2,6 +2,7 @@ import { readdirSync } from 'node:fs'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { PNG } from 'pngjs'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { describeSystem } from '../../system.suite.ts'
@@ -78,7 +79,11 @@ describeSystem('the system on a Linux desktop', async () => {
       await power.watching
       await desktop.sleep(asleep)
     },
-    pressEscape: () => hands.press('Escape'),
+    async pressEscape() {
+      await hands.press('Escape')
+      // Two presses within a millisecond, as no finger can do, are one to whoever knows them by their time.
+      await pause(2)
+    },
     accessible: desktop.accessible,
     ended: () => ended,
     failures: async () => (await desktop.notices()).map(({ body }) => body),
