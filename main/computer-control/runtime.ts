@@ -31,7 +31,8 @@ export interface ComputerControlRuntime {
   /** The newest first. */
   auditRecent(limit: number): Promise<AuditEntry[]>
   openSystemSettings(pane: SettingsPane): Promise<void>
-  dispose(): void
+  /** Resolves once the journal of what was done is written. */
+  dispose(): Promise<void>
 }
 
 /** Builds computer control and binds it to the assistant's events. No process starts before one is needed. */
@@ -79,12 +80,13 @@ export const createComputerControl = (options: ComputerControlOptions): Computer
     service,
     auditRecent: limit => audit.recent(limit),
     openSystemSettings: pane => hooks.openSystemSettings(pane),
-    dispose() {
+    async dispose() {
       realtime.setVynAiEventObserver(null)
       realtime.setStatusObserver(null)
       realtime.setVynAiReconcileObserver(null)
       service.dispose()
       banner.dispose()
+      await audit.written()
     },
   }
 }

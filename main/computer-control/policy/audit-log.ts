@@ -39,6 +39,11 @@ export class AuditLog {
     return this.queue
   }
 
+  /** Resolves once every entry so far is in its file. */
+  written(): Promise<void> {
+    return this.queue
+  }
+
   /** The newest first. */
   async recent(limit = DEFAULT_RECENT): Promise<AuditEntry[]> {
     await this.queue
