@@ -1,3 +1,6 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import { createMemoryPlatform } from '../../platform/memory/index.ts'
@@ -11,10 +14,12 @@ const services = await startRoutedServices()
 
 const start = async (http?: Http) => {
   const log = vi.fn()
-  const platform = createMemoryPlatform({ log })
+  const userData = await mkdtemp(join(tmpdir(), 'orvanta-handlers-test-'))
+  const platform = createMemoryPlatform({ log, facts: { userData } })
   onTestFinished(async () => {
     platform.life.quit()
     await platform.ended
+    await rm(userData, { recursive: true, maxRetries: 5 })
   })
   await runApplication(platform, { log, clock: new ManualClock(), http })
   return platform
