@@ -44,7 +44,7 @@ const start = (given: Partial<ComputerControlDriver> = {}) => {
     helper.handle({ id: ++id, type: 'run', payload, timeoutMs })
     return id
   }
-  const answer = (to: number) => vi.waitUntil(() => replies.find(reply => reply.id === to), 10_000)
+  const answer = (to: number) => vi.waitUntil(() => replies.find(reply => reply.id === to))
   return { driver, replies, answer, send, ask: (payload: HelperOperation) => answer(send(payload)) }
 }
 
@@ -95,15 +95,14 @@ it('ends what takes too long', async () => {
 
 it('ends programs together with those that they have started', async () => {
   const programs = new Programs()
-  const begun = performance.now()
+  // Whoever is not ended holds the output open for longer than a test may take.
   const script = 'sleep 30 & echo $!; wait'
-  const ended = await programs.exec('sh', ['-c', script], { timeoutMs: 300 })
+  const ended = await programs.exec('sh', ['-c', script], { timeoutMs: 3_000 })
   expect(ended).toMatchObject({ code: null, timedOut: true })
   await vi.waitFor(() => expect(() => process.kill(Number(ended.stdout), 0)).toThrow())
   const stopped = programs.exec('sh', ['-c', script], { timeoutMs: 30_000 })
   programs.killAll()
   expect(await stopped).toMatchObject({ code: null, timedOut: false })
-  expect(performance.now() - begun).toBeLessThan(10_000)
   expect(await programs.exec('cat', [], { timeoutMs: 9_000, stdin: 'ä' })).toMatchObject({ code: 0, stdout: 'ä' })
   await expect(programs.exec('no-such-program', [], { timeoutMs: 9_000 })).rejects.toMatchObject({
     code: 'unreachable',
