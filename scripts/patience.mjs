@@ -5,8 +5,9 @@ import { vi } from 'vitest'
 const PATIENCE = 10_000
 
 vi.setConfig({ expect: { poll: { timeout: PATIENCE } } })
-const { waitFor } = vi
+const { waitFor, waitUntil } = vi
 vi.waitFor = (ask, options = PATIENCE) => waitFor(ask, options)
+vi.waitUntil = (ask, options = PATIENCE) => waitUntil(ask, options)
 
 if (typeof document !== 'undefined') {
   const { configure } = await import('@testing-library/react')

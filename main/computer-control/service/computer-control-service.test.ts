@@ -23,7 +23,7 @@ const allowFirefox = async (mode: 'observe' | 'act' = 'act') => {
   await control.service.setMode(mode)
   await control.service.addApp({ name: 'Firefox' })
 }
-const question = () => vi.waitUntil(() => control.service.snapshot().consent, 10_000)
+const question = () => vi.waitUntil(() => control.service.snapshot().consent)
 const done = async (tool: string, given: Record<string, unknown>) => control.outcome(control.request(tool, given))
 const auditOf = async (id: number) =>
   (await control.audit.recent())
