@@ -143,9 +143,9 @@ it('stops at once and takes up what comes next', async () => {
   await desk.send('And expenses?', { chat_id: data.chat_id })
   const stopped = await desk.call('POST', `/vyn-ai/chats/${data.chat_id}/cancel`)
   expect(stopped.data.chat).toMatchObject({ id: data.chat_id, status: 'cancelled' })
-  services.switches.setAssistant({ working: true })
   // The second waits behind the first, though the stopped work has only now noticed its end.
   await Promise.all([1, 2].map(() => desk.send('What did we spend this month?', { chat_id: data.chat_id })))
+  services.switches.setAssistant({ working: true })
   await expect.poll(async () => (await desk.get(`/chats/${data.chat_id}`)).messages.length).toBe(7)
   const { messages } = await desk.settled(data.chat_id)
   const roles = messages.map(({ role }: Json) => role)
@@ -247,7 +247,8 @@ describe('document work', () => {
 
   it('goes on after the reply, until all is there; feedback then changes all of it', async () => {
     const desk = await Desk.atWorkspace(services)
-    services.switches.setAssistant({ pace: 0.01 })
+    // Slow enough that the first reply is read before the drafts are there.
+    services.switches.setAssistant({ pace: 0.2 })
     const reply = await desk.ask('Draft invoices for our 3 best customers: 1 milk pan')
     const { iteration_id } = reply.document_work
     expect(reply.document_work).toMatchObject({ state: 'in_progress', can_give_feedback: false })
