@@ -164,6 +164,8 @@ describe('with the services', () => {
     await status().toBe('live')
     await expect.poll(() => readings, patience).toBeGreaterThan(0)
     await expect.poll(() => switches.pushToAssistant('mara', 'vyn-ai.event', {}), patience).toBe(1)
+    // The connection hears this frame after it has heard that it has joined.
+    await expect.poll(() => warnings, patience).toContain('Discarded a malformed Vyn AI realtime event')
     // The chats are read at once for the channel that tells of them, and for no other.
     expect(waits.filter(wait => wait === 1)).toHaveLength(1)
 
