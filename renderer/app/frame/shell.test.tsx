@@ -135,6 +135,7 @@ it('searches, and opens by keyboard what the account may see', async () => {
   await command('find')
   const again = await screen.findByRole<HTMLInputElement>('combobox', { name: 'Search business records' })
   expect([again.value, again.selectionStart, again.selectionEnd]).toEqual([' oak', 0, 4])
+  await waitFor(() => expect(document.activeElement).toBe(again))
   await user.keyboard('{ArrowUp}{Enter}')
   expect(pathname()).toBe('/contacts/customer/C')
   await command('find')
@@ -156,6 +157,7 @@ it('offers by name what can be created', async () => {
   await command('new')
   const field = await screen.findByRole('combobox', { name: 'What do you want to create?' })
   await waitFor(() => expect(screen.queryByRole('dialog', { name: 'Search your business' })).toBeNull())
+  await waitFor(() => expect(document.activeElement).toBe(field))
   const active = () => screen.getByRole('option', { selected: true }).textContent
   await user.keyboard('{End}')
   expect(active()).toBe('New Vyn AI chatVyn AI')
