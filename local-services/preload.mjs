@@ -8,6 +8,7 @@ import tls from 'node:tls'
 /** @param {{ port: number, names: string[], certificate: string }} services */
 export const routeConnections = services => {
   const original = tls.connect
+  const open = new Set()
 
   /** A name that begins with a dot stands for everything below it. */
   const isLocal = host =>
@@ -15,6 +16,13 @@ export const routeConnections = services => {
     services.names.some(name =>
       name.startsWith('.') ? host.toLowerCase().endsWith(name) : host.toLowerCase() === name,
     )
+
+  const connect = (options, listener) => {
+    const socket = original(options, listener)
+    open.add(socket)
+    socket.once('close', () => open.delete(socket))
+    return socket
+  }
 
   tls.connect = (...given) => {
     const listener = given.findLast(value => typeof value === 'function')
@@ -25,9 +33,9 @@ export const routeConnections = services => {
       ...given.find(value => typeof value === 'object' && value !== null),
     }
     if (options.socket && isLocal(options.servername))
-      return original({ ...options, ca: services.certificate }, listener)
+      return connect({ ...options, ca: services.certificate }, listener)
     if (options.socket || Number(options.port) !== 443 || !isLocal(options.host)) return original(...given)
-    return original(
+    return connect(
       {
         ...options,
         host: '127.0.0.1',
@@ -43,6 +51,8 @@ export const routeConnections = services => {
   return () => {
     tls.connect = original
     syncBuiltinESMExports()
+    // A connection that is kept for later would lead whoever has a route of his own then to these services.
+    for (const socket of open) socket.destroy()
   }
 }
 

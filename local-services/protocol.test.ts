@@ -134,7 +134,9 @@ describe('connections', () => {
     expect(await text(child.stdout)).toBe('404 404 404 true\n')
   })
 
-  it('are as before once the route has ended', async () => {
+  it('are as before once the route has ended, also those that were kept', async () => {
+    await (await fetch('https://pos.vyn.test/')).text()
+    await new Promise(setImmediate)
     unroute()
     await expect(fetch('https://pos.vyn.test/')).rejects.toThrow()
     unroute = services.route()
