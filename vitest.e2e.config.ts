@@ -7,7 +7,7 @@ export default defineConfig({
     include: ['e2e/**/*.e2e.ts', 'platform/**/*.e2e.ts'],
     environment: 'node',
     setupFiles: ['scripts/patience.mjs'],
-    testTimeout: 60_000,
+    testTimeout: 90_000,
     hookTimeout: 60_000,
     // Windows of several applications would take the focus from each other.
     fileParallelism: false,

@@ -16,7 +16,8 @@ import { createMemoryPlatform, type MemoryPlatform } from '../platform/memory/in
 
 /** Tests and measurements start in the project's folder. */
 const root = process.cwd()
-const PATIENCE = 15_000
+/** A live connection whose first new attempt fails makes the next one only after 15 seconds. */
+const PATIENCE = 25_000
 
 export interface LaunchOptions {
   arguments?: string[]

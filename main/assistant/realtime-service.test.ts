@@ -1,6 +1,6 @@
 import { type AddressInfo, createServer } from 'node:net'
 import Pusher from 'pusher-js'
-import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { Json } from '../../local-services/assistant/scripted-desk.ts'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import type { AppWindow } from '../../platform/index.ts'
@@ -47,13 +47,16 @@ const createScreens = () => {
   return { statuses, events, assistant, liveWindow: () => window }
 }
 
+vi.setConfig({ testTimeout: 60_000 })
+
 describe('with the services', () => {
   let realtime: RealtimeService
   let screens: ReturnType<typeof createScreens>
   let refusals: string[]
   let warnings: string[]
   let waits: number[]
-  const patience = { timeout: 10_000 }
+  /** A connection whose first new attempt fails makes the next one only after 15 seconds. */
+  const patience = { timeout: 25_000 }
 
   beforeEach(() => {
     services.switches.reset()
