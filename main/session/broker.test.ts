@@ -66,8 +66,8 @@ describe('restoring', () => {
 })
 
 describe('restoring in the background', () => {
-  it('comes after a sign-in that runs, which a page need not wait for', async () => {
-    const { auth, broker, signIn } = scriptedSession()
+  it('comes after a sign-in that runs, which a page need not wait for and hears of', async () => {
+    const { auth, broker, said, signIn } = scriptedSession()
     auth.file = auth.issue('erpnext', 'old')
     const answer = holdBack(auth, 'signIn')
     const signedIn = signIn(auth.issue('erpnext', 'ada'))
@@ -79,6 +79,7 @@ describe('restoring in the background', () => {
     expect((await restored)?.user.id).toBe('ada')
     expect(auth.calls).not.toContain('restore')
     expect(auth.file).toBe(broker.active)
+    expect(said).toEqual(['orvanta:session:updated'])
   })
 
   it('leaves a page alone that waits for the same answer', async () => {

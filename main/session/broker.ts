@@ -69,6 +69,8 @@ export class SessionBroker {
   /** A page waits for the restoration, and so needs no word of it. */
   private pageWaits = false
   private readonly signIns = new Set<Promise<unknown>>()
+  /** A page came while somebody was signing in elsewhere, and was told of nobody. */
+  private pageMissedSignIn = false
   private renewal: { expected: DesktopSession; promise: Promise<DesktopSession> } | null = null
   private stopRenewalTimer: Stop | null = null
   /** The active record's credentials, with the time at which a server gave them; undefined for restored ones. */
@@ -120,6 +122,7 @@ export class SessionBroker {
       return await signIn
     } finally {
       this.signIns.delete(signIn)
+      if (this.signIns.size === 0) this.pageMissedSignIn = false
     }
   }
 
@@ -131,8 +134,9 @@ export class SessionBroker {
     const shown = this.session
     const previous = shown ?? kept
     const answer = this.activate(session)
-    // The page that asked for it left when the other one was restored, and hears no answer.
+    // The page that asked for it has given way to another, or to the session before, and hears no answer.
     if (shown) this.takeAlong(session)
+    else if (this.pageMissedSignIn) this.tellScreens(session)
     // Two sign-ins ran side by side. The later one counts, whichever of them was the last to write the file.
     // A workspace that knows the device already gives its record a new token, which must live.
     const sameRecord =
@@ -164,12 +168,15 @@ export class SessionBroker {
   }
 
   /**
-   * For a page, which gets nothing while a sign-in runs: both would renew and store what they found. Rejects with
-   * `SessionNotReachedError` when it may be tried again.
+   * For a page. While a sign-in runs it gets nothing, since both would renew and store what they found, and hears of the
+   * new session when that is there. Rejects with `SessionNotReachedError` when it may be tried again.
    */
   restore(): Promise<RendererSession | null> {
     if (this.session) return Promise.resolve(toRendererSession(this.session))
-    if (this.signIns.size > 0) return Promise.resolve(null)
+    if (this.signIns.size > 0) {
+      this.pageMissedSignIn = true
+      return Promise.resolve(null)
+    }
     this.pageWaits = true
     return this.joinRestoration()
   }
