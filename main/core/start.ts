@@ -199,6 +199,7 @@ const startApplication = async (application: Application): Promise<void> => {
         // The user has quit and sees no window, however long the rest takes.
         life.onQuit(() => liveWindow()?.close())
         life.onQuit(() => broker.close(), LONGEST_CREDENTIAL_CHANGE_MS)
+        life.onQuit(platform.power.on('resume', () => broker.afterSleep()))
       },
       ({ broker }) => registerAccountDeletion(requests, broker, { auth, config, http, clock }),
       ({ access, broker, business }) => {

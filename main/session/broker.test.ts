@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { quiet } from '../core/manual-clock.ts'
 import { randomFrom, runRandomly } from '../core/scripted-random.ts'
 import { SessionExpiredError } from '../identity/index.ts'
@@ -162,6 +162,18 @@ describe('renewing', () => {
     await clock.pass(1)
     expect(auth.calls).toEqual(['signIn', 'refresh'])
     expect(auth.file).toBe(broker.active)
+  })
+
+  it('makes up after a sleep for what its timer has missed', async () => {
+    const { auth, broker, clock, signIn } = scriptedSession()
+    auth.lifetime = 30 * DAY
+    await signIn(auth.issue('erpnext', 'ada', { vyn: auth.enterpriseProof() }))
+    broker.afterSleep()
+    expect(clock.waits).toEqual([DAY])
+    vi.spyOn(clock, 'now').mockReturnValue(clock.now() + 25 * DAY)
+    broker.afterSleep()
+    await clock.pass(MINUTE)
+    expect(auth.calls).toEqual(['signIn', 'refresh'])
   })
 
   it.each([

@@ -47,6 +47,7 @@ const SHORTEST_WAIT = 1_000
 const LONGEST_WAIT = 24 * 60 * 60_000
 export const VYN_RETRY_DELAY = 60_000
 const ENTERPRISE_RETRY_DELAY = 60 * 60_000
+const AFTER_SLEEP_DELAY = 30_000
 
 const sessionChanged = () => new Error('Your Orvanta session changed while it was reconnecting.')
 
@@ -168,8 +169,8 @@ export class SessionBroker {
   }
 
   /**
-   * For a page. While a sign-in runs it gets nothing, since both would renew and store what they found, and hears of the
-   * new session when that is there. Rejects with `SessionNotReachedError` when it may be tried again.
+   * For a page. While a sign-in runs it gets nothing, since both would renew and store what they found, and hears of
+   * the new session when that is there. Rejects with `SessionNotReachedError` when it may be tried again.
    */
   restore(): Promise<RendererSession | null> {
     if (this.session) return Promise.resolve(toRendererSession(this.session))
@@ -444,6 +445,13 @@ export class SessionBroker {
       this.stopRenewalTimer = null
       void this.renewWhenDue(retryDelay !== undefined)
     })
+  }
+
+  /** Timers stand still while the computer sleeps, and the session runs out all the same. */
+  afterSleep(): void {
+    const isDue = this.session !== null && this.renewalDelay(this.session) === 0
+    // The network needs a moment to come back.
+    this.scheduleRenewal(isDue ? AFTER_SLEEP_DELAY : undefined)
   }
 
   private async renewWhenDue(asked: boolean): Promise<void> {
