@@ -174,6 +174,15 @@ it('takes an open chat back to the start when the account changes, and only then
   expect(pathname()).toBe('/vyn-ai/customizations')
 })
 
+it('begins anew for another person, and goes on for the same', async () => {
+  start(erpnextSession(), '/wallet')
+  const list = await instance('WalletListPage')
+  await main.tell('updated', erpnextSession({ permissions: ['dashboard', 'wallet'] }))
+  expect(await instance('WalletListPage')).toBe(list)
+  await main.tell('updated', erpnextSession({ user: { id: 'bea', email: 'bea@north.test', fullName: 'Bea' } }))
+  expect(await instance('WalletListPage')).not.toBe(list)
+})
+
 it('shows the sign-in page after the session expired', async () => {
   start(erpnextSession())
   await screen.findByText('42')

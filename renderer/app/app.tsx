@@ -67,7 +67,9 @@ const ConnectedApp = ({ bridge, earlyRestore }: { bridge: OrvantaBridge; earlyRe
       </>
     )
   }
-  return <Workspace session={session} assistant={assistant} signingOut={signingOut} onLogout={signOut} />
+  // Nothing that one person has opened or written there is left for the next.
+  const person = JSON.stringify([session.backend, session.siteUrl, session.user.id])
+  return <Workspace key={person} session={session} assistant={assistant} signingOut={signingOut} onLogout={signOut} />
 }
 
 /** What the chat page needs of its surroundings, for the account that is signed in. */
