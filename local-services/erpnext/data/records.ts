@@ -109,7 +109,7 @@ const stockHistory = (call: Call) => {
     transfer: 'Stock Entry',
   }
   return pageOf(args, rows, ({ one, line }) => ({
-    id: `${one.id}:${line.variantId}`,
+    id: `${one.id}:${one.lines.indexOf(line)}`,
     date: one.date,
     time: one.time,
     voucherType: voucher[one.type],

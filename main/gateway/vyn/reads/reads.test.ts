@@ -175,12 +175,18 @@ it('sums up purchases', async () => {
 it('lists the stock movements of one product', async () => {
   const line = (product_id: string, variation_id: string) => ({ product_id, variation_id, quantity_delta: '-2' })
   const movements = [
-    { id: '8', occurred_at: '2026-03-01T09:30:15+04:00', location_id: '1', lines: [line('4', '41'), line('4', '42')] },
+    {
+      id: '8',
+      occurred_at: '2026-03-01T09:30:15+04:00',
+      location_id: '1',
+      // Sold twice on one receipt.
+      lines: [line('4', '41'), line('4', '42'), line('4', '41')],
+    },
     { id: '9', location_id: '2', type: 'sale', lines: [line('4', ''), line('5', '51')] },
   ]
   const values = { name: '4', ...paging }
   const all = await scriptedPos(pagesOf(movements)).ask('product_stock_history', values)
-  expect(ids(all)).toEqual(['8:41', '8:42', '9:4'])
+  expect(ids(all)).toEqual(['8:41', '8:42', '8:41:2', '9:4'])
   expect(all.records[0]).toMatchObject({ date: '2026-03-01', time: '09:30:15', quantity: -2, warehouse: 'Quay' })
   const one = await scriptedPos(pagesOf(movements)).ask('product_stock_history', { ...values, warehouse: '2' })
   expect(one).toMatchObject({ total: 1, records: [{ voucherNo: '9', warehouse: '12' }] })

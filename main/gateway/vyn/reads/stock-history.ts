@@ -1,10 +1,24 @@
-import { fields } from '../../../../shared/checks.ts'
+import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { RecordPage, StockMovementRow } from '../../../../shared/records.ts'
 import { collect } from '../cursor-chain.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { datePart, firstText, items, numeric, positiveId, text } from '../readers.ts'
 import { companyName, location, locationName } from '../scope.ts'
 import { pageOf, pageParams } from './paging.ts'
+
+/** The movement's lines of one product. Each has an id of its own: two of one variation would pass for the same. */
+const changesOf = (movement: Fields, productId: string) => {
+  const seen = new Map<string, number>()
+  return items(movement.lines)
+    .map(fields)
+    .filter(line => text(line.product_id) === productId)
+    .map(line => {
+      const id = `${text(movement.id)}:${firstText(line.variation_id, line.product_id)}`
+      const count = (seen.get(id) ?? 0) + 1
+      seen.set(id, count)
+      return { id: count === 1 ? id : `${id}:${count}`, movement, line }
+    })
+}
 
 export const productStockHistory: EndpointHandler = async (vyn, values): Promise<RecordPage<StockMovementRow>> => {
   const productId = String(positiveId(values.name, 'product stock history'))
@@ -14,14 +28,9 @@ export const productStockHistory: EndpointHandler = async (vyn, values): Promise
   const { items: movements } = await collect(vyn, '/inventory/movements')
   const changes = movements
     .filter(movement => !place || text(movement.location_id) === String(place.id))
-    .flatMap(movement =>
-      items(movement.lines)
-        .map(fields)
-        .filter(line => text(line.product_id) === productId)
-        .map(line => ({ movement, line })),
-    )
-  return pageOf(changes, paging, ({ movement, line }) => ({
-    id: `${text(movement.id)}:${firstText(line.variation_id, line.product_id)}`,
+    .flatMap(movement => changesOf(movement, productId))
+  return pageOf(changes, paging, ({ id, movement, line }) => ({
+    id,
     date: datePart(movement.occurred_at),
     time: text(movement.occurred_at).slice(11, 19),
     voucherType: text(movement.type),
