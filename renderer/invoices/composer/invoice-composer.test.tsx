@@ -221,6 +221,16 @@ it('changes a draft as it was first loaded, whatever is pushed meanwhile', async
   ])
 })
 
+it('moves the due date along with a later invoice date, but not for good while one is typed', async () => {
+  start({ invoiceId: 'SINV/7' })
+  await screen.findByLabelText('Oak desk quantity')
+  // To 30 December 2025: the year is typed last.
+  type('Invoice date', '2026-12-30')
+  expect(control('Due date').value).toBe('2026-12-30')
+  type('Invoice date', '2025-12-30')
+  expect(control('Due date').value).toBe('2026-03-31')
+})
+
 it.each([
   ['another invoice', { name: 'SINV/8' }],
   ['no version', { modified: '' }],

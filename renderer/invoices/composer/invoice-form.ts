@@ -64,6 +64,8 @@ export interface InvoiceForm {
   customer: InvoiceCustomer | null
   postingDate: string
   dueDate: string
+  /** The due date that was chosen, while a later invoice date stands in its place. */
+  chosenDueDate?: string
   reference: string
   taxTemplate: string
   discountPercentage: number
@@ -145,11 +147,16 @@ export const withCompany = (form: InvoiceForm, company: string): InvoiceForm => 
   taxDefaultOf: '',
 })
 
-export const withPostingDate = (form: InvoiceForm, postingDate: string): InvoiceForm => ({
-  ...form,
-  postingDate,
-  dueDate: form.dueDate < postingDate ? postingDate : form.dueDate,
-})
+/**
+ * The due date is never the earlier one. What was chosen comes back as soon as it may: on the way from January to last
+ * December, a typed date lies in the December to come.
+ */
+export const withPostingDate = (form: InvoiceForm, postingDate: string): InvoiceForm => {
+  const { chosenDueDate = form.dueDate } = form
+  return chosenDueDate < postingDate
+    ? { ...form, postingDate, dueDate: postingDate, chosenDueDate }
+    : { ...form, postingDate, dueDate: chosenDueDate, chosenDueDate: undefined }
+}
 
 /** The company, the location and the dates stay. */
 export const cleared = (form: InvoiceForm, options: SalesInvoiceOptions | undefined): InvoiceForm => ({

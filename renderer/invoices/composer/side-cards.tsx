@@ -46,7 +46,7 @@ export const SettingsCard = ({
           label="Due date"
           value={form.dueDate}
           min={form.postingDate}
-          onChange={dueDate => set({ dueDate })}
+          onChange={dueDate => set({ dueDate, chosenDueDate: undefined })}
         />
       </div>
       <TextField
