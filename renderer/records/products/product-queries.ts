@@ -23,9 +23,15 @@ export const productFormQuery = (id: string) =>
 /** Both hold what was true before a change. */
 export const productKeys = (id: string) => [recordDetailKey({ domain: 'inventory', id }), ['product-form', id]]
 
-/** What shows products, wherever it is. */
-export const productLists = [['module', 'inventory'], ['global-search'], ['dashboard'], ['dashboard-activity']]
+/** What shows products or their prices, wherever it is. */
+export const productLists = [
+  ['module', 'inventory'],
+  ['global-search'],
+  ['dashboard'],
+  ['dashboard-activity'],
+  ['sales-invoice-options'],
+]
 
 /** After a product was archived, restored or deleted. */
 export const refreshProductQueries = (client: QueryClient, id: string): void =>
-  refreshAfter(client, { gone: productKeys(id), stale: [...productLists, ['sales-invoice-options']] })
+  refreshAfter(client, { gone: productKeys(id), stale: productLists })

@@ -134,6 +134,9 @@ it('makes a product with opening stock once, after asking', async () => {
 })
 
 it('saves what was changed, after three more looks at what may be', async () => {
+  // With the old price.
+  const invoiceOptions = ['sales-invoice-options', 'North Wind']
+  client.setQueryData(invoiceOptions, {})
   start('MUG/1')
   await screen.findByText('Change something before saving.')
   await type('Product name *', 'Mug')
@@ -150,6 +153,7 @@ it('saves what was changed, after three more looks at what may be', async () => 
     'save_product',
   ])
   expect(sentTo('save_product')).toEqual([{ name: 'MUG/1', payload: { itemName: 'Mug' } }])
+  expect(client.getQueryState(invoiceOptions)?.isInvalidated).toBe(true)
 })
 
 it.each<[string, string | undefined, () => void, string]>([
