@@ -166,6 +166,15 @@ it('does one thing at a time with the rows, and says what an archive left out', 
   expect((await screen.findByRole('alert')).textContent).toContain('No program')
 })
 
+it('takes no part of a double click for a choice in the folder that it has opened', async () => {
+  stored = [item('Home', 'A', true), item('Home/A', 'b.txt')]
+  start()
+  fireEvent.click(await screen.findByRole('button', { name: 'A' }), { detail: 1 })
+  fireEvent.click(await screen.findByRole('button', { name: 'b.txt' }), { detail: 2 })
+  await settle()
+  expect(files.open).not.toHaveBeenCalled()
+})
+
 const dragging = (row: Element) => {
   const data = new Map<string, string>()
   const dataTransfer = {

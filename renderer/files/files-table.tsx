@@ -77,7 +77,8 @@ export const FilesTable = ({
                 aria-label={item.fileName}
                 disabled={busy && !item.isFolder}
                 className={classes(drag.draggable && styles.grab)}
-                onClick={() => onOpen(item)}
+                // The second half of a double click would open what the folder has put under the pointer.
+                onClick={({ detail }) => detail > 1 || onOpen(item)}
               >
                 <span className={cells.primary}>
                   <span className={cells.avatar}>{busy ? <Working /> : <Icon />}</span>
