@@ -237,6 +237,16 @@ it('uploads what is dropped, wherever the user goes meanwhile', async () => {
   expect(files.uploadPaths.mock.calls.map(([{ folder }]) => folder)).toEqual(['Home/Trip/day', 'Home/Trip/day'])
 })
 
+it('opens one file dialog, however often it is asked for', async () => {
+  start()
+  await screen.findByText('This folder is empty')
+  files.selectFiles.mockReturnValueOnce(new Promise(() => {}))
+  press('Upload files')
+  press('Upload files')
+  await settle()
+  expect(files.selectFiles).toHaveBeenCalledTimes(1)
+})
+
 it('sends no file when a folder can’t be made', async () => {
   start()
   await screen.findByText('This folder is empty')

@@ -22,6 +22,7 @@ import {
   RecordListPagination,
   RecordListState,
   RecordListToolbar,
+  useOneRun,
 } from '../kit/index.ts'
 import { ListSearch } from '../record-frame/index.ts'
 import { filesAccount, publishWorkspaceFilesOff, useAppStore, useDebouncedValue } from '../shell/index.ts'
@@ -118,13 +119,16 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
   }
 
   const upload = (paths: readonly string[]) => startUpload(paths, { folder, extract: extractAfterUpload })
-  const choose = async (ask: () => Promise<readonly string[]>, fallback: string) => {
-    try {
-      await upload(await ask())
-    } catch (failure) {
-      if (isFilesPageOf(account)) showNotice(messageOf(failure, fallback))
-    }
-  }
+  /** The system's dialogs leave the page usable, and come a moment after the press. */
+  const choosing = useOneRun('')
+  const choose = (ask: () => Promise<readonly string[]>, fallback: string) =>
+    choosing.run(async () => {
+      try {
+        void upload(await ask())
+      } catch (failure) {
+        if (isFilesPageOf(account)) showNotice(messageOf(failure, fallback))
+      }
+    })
   const uploadFiles = () => choose(() => files().selectFiles(), 'Files could not be chosen.')
   const uploadFolder = () =>
     choose(async () => {
