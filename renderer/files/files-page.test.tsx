@@ -134,6 +134,22 @@ it('stays in a dialog that failed', async () => {
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
 })
 
+it('shows what is left when a deletion broke off', async () => {
+  stored = [item('', 'A', true), item('', 'b.txt')]
+  start(vynSession())
+  await screen.findByRole('row', { name: 'File b.txt' })
+  files.delete.mockImplementationOnce(async () => {
+    stored = stored.slice(0, 1)
+    throw new Error('This document is attached to a record.')
+  })
+  press('Delete A')
+  const dialog = within(await screen.findByRole('alertdialog'))
+  fireEvent.click(dialog.getByRole('button', { name: 'Delete' }))
+  await dialog.findByText('This document is attached to a record.')
+  fireEvent.click(dialog.getByRole('button', { name: 'Cancel' }))
+  await waitFor(() => expect(rowNames()).toEqual(['Folder A']))
+})
+
 it('shows a read-only account everything and lets it change nothing', async () => {
   stored = [item('', 'a.zip')]
   start(vynSession(), false)

@@ -2,7 +2,7 @@ import type { WorkspaceFileItem } from '../../shared/workspace-files.ts'
 import { files } from './files-bridge.ts'
 import { FilesConfirmDialog, FilesPromptDialog } from './files-dialogs.tsx'
 import { type Place, without } from './place.ts'
-import { isFilesPageOf, refreshFiles } from './uploads.ts'
+import { changing, isFilesPageOf, refreshFiles } from './uploads.ts'
 
 /** The dialogs for a new folder, another name and a deletion, and what they lead to. */
 export const FilesQuestions = ({
@@ -23,14 +23,14 @@ export const FilesQuestions = ({
   }
 
   const createFolder = async (name: string) => {
-    const { item } = await files().createFolder({ name, parent: folder })
+    const { item } = await changing(files().createFolder({ name, parent: folder }))
     if (!isFilesPageOf(account)) return
     if (vyn) changePlaceholders(folders => [...without(folders, item.name), item])
     done()
   }
   const rename = async ({ name, fileName, isFolder }: WorkspaceFileItem, typed: string) => {
     if (typed === fileName) return close()
-    const { item } = await files().rename({ name, fileName: typed })
+    const { item } = await changing(files().rename({ name, fileName: typed }))
     if (!isFilesPageOf(account)) return
     if (vyn && isFolder) changePlaceholders(folders => folders.map(one => (one.name === name ? item : one)))
     done()
@@ -38,7 +38,7 @@ export const FilesQuestions = ({
   const remove = async ({ name }: WorkspaceFileItem) => {
     const onlyHere =
       !listed.some(one => one.name === name) && placeholderFolders.some(one => one.name === name && one.fileSize === 0)
-    if (!onlyHere) await files().delete({ names: [name] })
+    if (!onlyHere) await changing(files().delete({ names: [name] }))
     changePlaceholders(folders => without(folders, name))
     done()
   }

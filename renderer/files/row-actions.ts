@@ -8,7 +8,7 @@ import { files } from './files-bridge.ts'
 import { isZip, type RowAction } from './files-table.tsx'
 import { type Place, without } from './place.ts'
 import { extractionNotice } from './skip-reasons.ts'
-import { isFilesPageOf, refreshFiles, showNotice } from './uploads.ts'
+import { changing, isFilesPageOf, refreshFiles, showNotice } from './uploads.ts'
 
 const askVynAi = (item: WorkspaceFileItem) => {
   const { session, collapseSidebar } = useAppStore.getState()
@@ -44,7 +44,7 @@ export const useRowActions = (
     withRow(
       item,
       async () => {
-        const { items: extracted, skipped } = await files().unzip({ name: item.name })
+        const { items: extracted, skipped } = await changing(files().unzip({ name: item.name }))
         if (isFilesPageOf(account)) showNotice(extractionNotice(extracted.length, skipped), 'warning')
         refreshFiles()
       },
@@ -56,7 +56,7 @@ export const useRowActions = (
     void withRow(
       item,
       async () => {
-        await files().move({ names: [name], folder })
+        await changing(files().move({ names: [name], folder }))
         changePlaceholders(folders => without(folders, name))
         refreshFiles()
       },

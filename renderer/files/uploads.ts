@@ -68,6 +68,16 @@ export const refreshFiles = (): void => {
   void queryClient.invalidateQueries({ queryKey: ['files'] })
 }
 
+/** Waits for a change of what is stored. One that fails may be done in part, so all is read anew. */
+export const changing = async <T>(change: Promise<T>): Promise<T> => {
+  try {
+    return await change
+  } catch (failure) {
+    refreshFiles()
+    throw failure
+  }
+}
+
 /** Null while another upload runs. */
 const begin = (extract: boolean): Run | null => {
   const { account, run } = held()
