@@ -91,7 +91,8 @@ export const writeChosenFile = async (path: string, content: string | Uint8Array
     const file = await open(beside, 'wx', 0o600)
     try {
       await file.writeFile(content)
-      if (replaced) await file.chmod(replaced.mode & 0o777)
+      // A network share may give all its files the same rights, and let nobody set them.
+      if (replaced && replaced.mode !== (await file.stat()).mode) await file.chmod(replaced.mode & 0o777)
       await file.sync()
     } finally {
       await file.close()
