@@ -106,7 +106,7 @@ export const startDesktop = async () => {
     bus.call(from, 'EmitSignal', 'sssav', [owner, name, signature, values])
 
   let chosen: string[] | null = null
-  let printing: PrintOutcome['kind'] = 'printed'
+  let printing: PrintOutcome['kind'] | 'refused' = 'printed'
   const asked: { member: string; body: unknown[] }[] = []
   const answer = (message: Message, code: number, results: Record<string, Variant>) => {
     const options = message.body.at(-1) as Record<string, Variant<string>>
@@ -121,6 +121,8 @@ export const startDesktop = async () => {
     if (message.member === 'OpenFile' || message.member === 'SaveFile') {
       const uris = chosen?.map(path => pathToFileURL(path).href)
       answer(message, uris ? 0 : 2, uris ? { uris: new Variant('as', uris) } : {})
+    } else if (message.member === 'PreparePrint' && printing === 'refused') {
+      connection.send(Message.newError(message, 'org.freedesktop.portal.Error.NotAllowed', 'Printing disabled'))
     } else if (message.member === 'PreparePrint') {
       answer(message, printing === 'cancelled' ? 1 : 0, { token: new Variant('u', 7) })
     } else if (message.member === 'RegisterStatusNotifierItem') {
@@ -160,7 +162,7 @@ export const startDesktop = async () => {
     chooseFiles(paths: string[] | null) {
       chosen = paths
     },
-    answerPrint(kind: PrintOutcome['kind']) {
+    answerPrint(kind: PrintOutcome['kind'] | 'refused') {
       printing = kind
       if (kind === 'failed') writeFileSync(join(log, 'no-paper'), '')
     },

@@ -5,7 +5,7 @@ import { errorText } from '../../../shared/failures.ts'
 import type { NativeWindow } from '../../browser.ts'
 import type { Dialogs, FileFilter, OpenFileOptions, PrintOutcome, SaveFileOptions } from '../../index.ts'
 import type { Bus } from './bus.ts'
-import { askPortal, NoPortalError, unwrap } from './portal.ts'
+import { askPortal, NoPortalError, unwrap, WithheldDialogError } from './portal.ts'
 import { isMissing, type Programs } from './programs.ts'
 
 interface DialogsOptions {
@@ -132,7 +132,8 @@ export const createDialogs = ({ bus, programs, nativeWindow, temporary }: Dialog
           const token = await preparePrint(title, owner ? nativeWindow(owner) : null)
           return token === null || !mayPrint() ? { kind: 'cancelled' } : await printByPortal(title, file, token)
         } catch (failure) {
-          if (!(failure instanceof NoPortalError)) throw failure
+          // The plain printer asks nothing, so it prints only where there is nobody who could ask.
+          if (!(failure instanceof NoPortalError) || failure instanceof WithheldDialogError) throw failure
         }
         if (!mayPrint()) return { kind: 'cancelled' }
         const { code, errors } = await programs.run('lp', ['-t', title, '--', '/dev/fd/3'], file.fd)

@@ -12,6 +12,13 @@ export class NoPortalError extends Error {
   override readonly name = 'NoPortalError'
 }
 
+/** It has the dialog, but refused it or hasn't answered: the dialog may still come. */
+export class WithheldDialogError extends NoPortalError {}
+
+/** A failure that nobody on the bus has told is a missing answer. */
+const isWithheld = (failure: unknown): boolean =>
+  /^(undefined$|org\.freedesktop\.portal\.Error\.)/.test(String((failure as { type?: unknown }).type))
+
 interface PortalRequest {
   kind: 'FileChooser' | 'Print'
   member: string
@@ -56,7 +63,10 @@ export const askPortal = async (bus: Bus, request: PortalRequest): Promise<Recor
         ...between.body,
         { ...request.options, handle_token: new connection.library.Variant('s', token) },
       ])
-      .catch(missing)
+      .catch(cause => {
+        if (isWithheld(cause)) throw new WithheldDialogError('The desktop did not open its dialog.', { cause })
+        return missing(cause)
+      })
     return await answered
   } finally {
     for (const stop of stops) stop()

@@ -177,6 +177,16 @@ describe('a Linux desktop', () => {
     expect(desktop.read('print-call')).toContain("\n'It\\'s \\\\ one'\n3\n{'token': <uint32 7>}\n")
   })
 
+  it('prints nothing unasked where the desktop refuses its dialog', async () => {
+    desktop.answerPrint('refused')
+    await desktop.install('lp', 'echo done > "$LOG/paper"')
+    const paper = { title: 'Invoice', pdf: new TextEncoder().encode('%PDF-') }
+    const reason = 'The desktop did not open its dialog.'
+    expect(await system.dialogs.print(paper)).toEqual({ kind: 'failed', reason })
+    expect(desktop.read('paper')).toBe('')
+    await desktop.remove('lp')
+  })
+
   it('leaves on the screen what waits for the user', async () => {
     await system.notifications.show({ title: 'Ready', body: '' }, {})
     await system.notifications.show({ title: 'Which one?', body: '', stays: true }, {})
