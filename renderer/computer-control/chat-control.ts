@@ -44,9 +44,15 @@ export class ChatControl {
     const { bridge } = this
     if (!bridge) return () => undefined
     let isHere = true
+    /** What was told meanwhile is newer than the answer to the question how things stand. */
+    let told: Partial<Pick<ChatControlState, 'session' | 'consent'>> = {}
+    const hear = (part: typeof told) => {
+      told = { ...told, ...part }
+      this.change(part)
+    }
     const stops = [
-      bridge.onStatus(({ session }) => this.change({ session })),
-      bridge.onConsentRequested(consent => this.change({ consent })),
+      bridge.onStatus(({ session }) => hear({ session })),
+      bridge.onConsentRequested(consent => hear({ consent })),
       bridge.onActionUpdated(update => {
         const { steps } = this.state
         this.change({ steps: { ...steps, [update.chat_id]: withStep(steps[update.chat_id] ?? [], update) } })
@@ -55,7 +61,7 @@ export class ChatControl {
     bridge
       .status()
       .then(({ session, consent }) => {
-        if (isHere) this.change({ session, consent })
+        if (isHere) this.change({ session, consent, ...told })
       })
       .catch(() => undefined) // The next event tells.
     return () => {

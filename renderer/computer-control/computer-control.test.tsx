@@ -128,3 +128,22 @@ it('keeps the last steps of each chat, and a question until it is answered or cl
   end()
   expect(Object.keys(heard)).toEqual([])
 })
+
+it('keeps a question that comes while the page still asks how things stand', async () => {
+  let ask: (consent: ConsentRequest) => void = () => undefined
+  const status = vi.fn(async () => ({ session: null, consent: null }))
+  const bridge = {
+    onStatus: () => () => undefined,
+    onConsentRequested: (listener: typeof ask) => {
+      ask = listener
+      return () => undefined
+    },
+    onActionUpdated: () => () => undefined,
+    status,
+  }
+  const control = new ChatControl(bridge as never, vi.fn())
+  control.start()
+  ask(request)
+  await status.mock.results[0]?.value
+  expect(control.get().consent?.id).toBe('one')
+})
