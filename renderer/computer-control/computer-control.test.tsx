@@ -1,4 +1,4 @@
-import { render, screen } from '@testing-library/react'
+import { fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { expect, it, vi } from 'vitest'
 import type { ConsentRequest, ControlSession, DesktopActionUpdate } from '../../shared/computer-control/records.ts'
@@ -60,6 +60,17 @@ it('asks with the safest answer in focus, takes one answer, and says when it cam
   expect((await screen.findByRole('alert')).textContent).toBe('That request is no longer waiting for an answer.')
   await user.keyboard('{Escape}')
   expect(onDecide).toHaveBeenLastCalledWith('deny')
+})
+
+it('takes the second click of a double one for no answer', () => {
+  const onDecide = vi.fn(async () => undefined)
+  const { unmount } = render(<VynAiComputerControlConsent request={request} onDecide={onDecide} />)
+  const allow = screen.getByRole('button', { name: 'Allow once' })
+  fireEvent.click(allow, { detail: 2 })
+  expect(onDecide).not.toHaveBeenCalled()
+  fireEvent.click(allow, { detail: 1 })
+  expect(onDecide.mock.calls).toEqual([['allow_once']])
+  unmount()
 })
 
 it('shows the address once more, and offers no answer for the whole chat where each time is asked', () => {

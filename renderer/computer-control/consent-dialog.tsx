@@ -44,7 +44,15 @@ export const VynAiComputerControlConsent = ({
     }
   }
   const answer = (decision: ConsentDecision, words: string, more: ButtonProps = {}) => (
-    <Button {...more} disabled={sending !== null} loading={sending === decision} onClick={() => void decide(decision)}>
+    <Button
+      {...more}
+      disabled={sending !== null}
+      loading={sending === decision}
+      onClick={({ detail }) => {
+        // The second click of a double one was meant for the question that stood here before.
+        if (detail < 2) void decide(decision)
+      }}
+    >
       {words}
     </Button>
   )
