@@ -43,7 +43,7 @@ interface ReplyPreview {
 interface EngineState {
   /** Null for a new chat that isn't sent yet. */
   chatId: number | null
-  /** Another number whenever the shown conversation is another one or was stopped. */
+  /** Another number whenever the shown conversation is another one, was stopped or is read from its beginning again. */
   viewVersion: number
   /** The open chat's transcript in its order. Messages that the service hasn't confirmed have ids below 0. */
   messages: readonly VynAiMessage[]

@@ -82,13 +82,13 @@ export class Opening {
   }
 
   async open(id: number): Promise<void> {
-    const { chatId, chatLoading } = this.store.get()
+    const { chatId, chatLoading, viewVersion } = this.store.get()
     if (!this.store.isShown) return
-    if (id === chatId && !chatLoading) {
+    if (id === chatId) {
       this.store.set({ projectPageId: null })
-      if (!this.hasFailed) return
-      // What has been written meanwhile stays in the composer.
-      this.store.set({ chatLoading: true, error: '' })
+      if (!chatLoading && !this.hasFailed) return
+      // What has been written meanwhile, or has come back with the first click of two, stays in the composer.
+      this.store.set({ chatLoading: true, error: '', ...(chatLoading && { viewVersion: viewVersion + 1 }) })
       await this.load(id)
       return
     }

@@ -140,6 +140,20 @@ it('keeps a failed message for the chat in which it was written, as the same mes
   expect(sent()[0]).toEqual(sent()[1])
 })
 
+it('gives a message back also to whoever clicks the chat twice', async () => {
+  const { conversation, sent, write, refuse } = await open(1)
+  refuse(true)
+  write('For chat 1')
+  const sending = conversation.send()
+  void conversation.openChat(2)
+  await sending
+  void conversation.openChat(1)
+  await conversation.openChat(1)
+  expect(conversation.get()).toMatchObject({ draft: 'For chat 1', chatLoading: false })
+  await conversation.send()
+  expect(sent()[0]).toEqual(sent()[1])
+})
+
 it('gives a message back to whoever has left the chat and come back', async () => {
   const { conversation, write, refuse } = await open(1)
   refuse(true)
