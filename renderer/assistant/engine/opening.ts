@@ -168,7 +168,13 @@ export class Opening {
     this.ignoredRoute = this.route
     this.page.stopLiveVoice()
     this.references.forget()
-    const { projectPageId, chatId, chats, viewVersion } = this.store.get()
+    const state = this.store.get()
+    const { projectPageId, chatId, chats, viewVersion } = state
+    // What has just come back isn't thrown away by the second click of a double one.
+    if (chatId === null && state.error === NOT_SENT) {
+      const { draft, pendingAttachments, references } = state
+      this.drafts.hold(null, sendKeyOf(state), { draft, pendingAttachments, references })
+    }
     const here = projectPageId ?? chats.find(({ id }) => id === chatId)?.project_id ?? null
     const wanted = projectId === undefined ? here : projectId
     const draftProjectId = wanted !== null && this.page.isProject(wanted) ? wanted : null

@@ -219,6 +219,8 @@ it('never opens a second chat for a message whose first sending has an uncertain
   await conversation.openChat(1)
   await sending
   conversation.startNewChat()
+  // By a double click.
+  conversation.startNewChat()
   expect(conversation.get()).toMatchObject({
     draft: 'Hello',
     error: 'Your last message could not be sent. It is back in the composer.',
