@@ -215,7 +215,7 @@ it.each([
   expect([statSync(path).mode & 0o777, statSync(dirname(path)).mode & 0o777]).toEqual([0o600, 0o700])
 })
 
-it.each(['run.sh', 'run.sh. .', 'Invoice.pdf.desktop', 'Invoice.LNK', `${'a'.repeat(187)}.sh.txt`])(
+it.each(['run.sh', 'run.sh. .', '.desktop', 'Invoice.pdf.desktop', 'Invoice.LNK', `${'a'.repeat(187)}.sh.txt`])(
   'opens no program: %s',
   async fileName => {
     await expect(ask('filesOpen', { item: { ...item, fileName } })).rejects.toThrow(

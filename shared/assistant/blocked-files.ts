@@ -20,5 +20,8 @@ const openedToRun: ReadonlySet<string> = new Set([
   ...'.command .desktop .dylib .jse .lnk .msp .pif .pkg .psm1 .so .url .vbe .wsf'.split(' '),
 ])
 
-/** Whether such a file runs, or makes something else run, once somebody opens it. */
-export const runsWhenOpened = (path: string): boolean => openedToRun.has(fileExtension(path))
+/**
+ * Whether a file of this name runs, or makes something else run, once somebody opens it. Systems go by the end of a
+ * name, also when nothing stands before it.
+ */
+export const runsWhenOpened = (name: string): boolean => openedToRun.has(fileExtension(`file${name}`))

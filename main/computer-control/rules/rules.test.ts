@@ -184,6 +184,7 @@ describe('names in the hand-off folder', () => {
     ['a.EXE', type],
     ['a.appimage', type],
     ['a.desktop', type],
+    ['.desktop', type],
     ['a.html', type],
   ])('refuses %j', (file, fault) => {
     expect(handoffNameFault(file)).toBe(fault)
