@@ -1,4 +1,4 @@
-import { useQueryClient } from '@tanstack/react-query'
+import { type QueryClient, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useMemo, useState } from 'react'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
@@ -12,6 +12,35 @@ export const isNewEvent = ({ schema_version, id }: OrvantaEvent, seen: ReadonlyS
 
 const routeOf = ({ doctype, document }: OrvantaEvent, permissions: readonly string[]) =>
   releaseNotificationRoute(doctype, document, permissions)
+
+/** The same is read at most so often. */
+const READ_SPACING_MS = 1000
+
+/**
+ * Has what a change made stale read anew. What changes while it is being read is read once more afterwards: if each
+ * change ended the reading for the one before, a busy hour would never show an answer.
+ */
+const createRefresh = (client: QueryClient) => {
+  /** What is being read, and whether it has changed since. */
+  const reading = new Map<string, boolean>()
+  return async (queryKey: readonly string[]): Promise<void> => {
+    const name = JSON.stringify(queryKey)
+    if (reading.has(name)) {
+      reading.set(name, true)
+      // A page that opens meanwhile must not take it for fresh.
+      await client.invalidateQueries({ queryKey, refetchType: 'none' })
+      return
+    }
+    do {
+      reading.set(name, false)
+      await Promise.all([
+        client.invalidateQueries({ queryKey }),
+        new Promise(resolve => window.setTimeout(resolve, READ_SPACING_MS)),
+      ])
+    } while (reading.get(name))
+    reading.delete(name)
+  }
+}
 
 export interface Notification {
   event: OrvantaEvent
@@ -28,6 +57,7 @@ export const useRealtimeFeed = () => {
     const realtime = desktopBridge()?.realtime
     if (!realtime) return
     const seen = new Set<string>()
+    const refresh = createRefresh(client)
     let connected = true
     let heard = false
 
@@ -45,7 +75,7 @@ export const useRealtimeFeed = () => {
         if (seen.size > MAX_SEEN && oldest) seen.delete(oldest)
         const held = useAppStore.getState().session?.permissions ?? []
         if (routeOf(event, held)) setEvents(earlier => [event, ...earlier].slice(0, MAX_NOTIFICATIONS))
-        for (const queryKey of eventQueryKeys(event)) void client.invalidateQueries({ queryKey })
+        for (const queryKey of eventQueryKeys(event)) void refresh(queryKey)
       }),
     ]
     const connect = () => {

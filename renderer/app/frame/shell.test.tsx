@@ -88,6 +88,20 @@ it('says that it is offline when the live connection is refused', async () => {
   await screen.findByText('Offline')
 })
 
+it('lets a reading end when more changes meanwhile, and reads once more after it', async () => {
+  await start()
+  let answer = (_: string) => {}
+  sales.mockReturnValueOnce(
+    new Promise(resolve => {
+      answer = resolve
+    }),
+  )
+  for (const id of ['1', '2', '3']) await main.tell('event', event(id))
+  expect(sales).toHaveBeenCalledTimes(2)
+  await act(async () => answer(''))
+  await waitFor(() => expect(sales).toHaveBeenCalledTimes(3))
+})
+
 it('lists what the account may see of the events, and reads again what each made stale', async () => {
   await start(erpnextSession({ permissions: ['dashboard', 'sales'] }))
   await main.tell('event', event('1'))
