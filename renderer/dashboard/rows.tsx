@@ -1,7 +1,7 @@
 import { Banknote, type LucideIcon, Receipt, ShoppingCart, WalletCards } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { DashboardTransaction, RankedItem } from '../../shared/dashboard.ts'
-import { classes, formatDashboardMoney, formatQuantity, Money, RecordId } from '../kit/index.ts'
+import { classes, formatDashboardMoney, formatQuantity, Money, RecordId, tellCutText } from '../kit/index.ts'
 import { initialFrom, isReleaseRoute, navigate, pathSegment } from '../shell/index.ts'
 import styles from './rows.module.css'
 import { transactionLabel, transactionRoute } from './transactions.ts'
@@ -58,7 +58,7 @@ const Ranked = ({
       {initialFrom(name)}
     </span>
     <Names title={name}>{subtitle || id}</Names>
-    <span className={styles.value}>
+    <span className={styles.value} onPointerOver={tellCutText}>
       {value}
       <small>{caption}</small>
     </span>
@@ -122,7 +122,7 @@ export const RecentTransactionRow = ({
     <Row route={transactionRoute(transaction)} permissions={permissions}>
       <TransactionIcon type={type} />
       <Names title={party} id={id}>{`${transactionLabel(type)} · `}</Names>
-      <span className={styles.value}>
+      <span className={styles.value} onPointerOver={tellCutText}>
         <Money>{formatDashboardMoney(amount, currency)}</Money>
         <small className={statusTones[statusSlug(status)] ?? styles.settled}>
           {status} · {date}
