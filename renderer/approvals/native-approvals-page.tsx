@@ -2,7 +2,7 @@ import { Info, Mic, RefreshCw } from 'lucide-react'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import type { ApprovalInboxStatus } from '../../shared/approvals.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { Button, CheckBox, Notice } from '../kit/index.ts'
+import { Button, CheckBox, Notice, useFocusKept } from '../kit/index.ts'
 import styles from './approvals.module.css'
 import { ApprovalsDesk, type ApprovalsView, activeReview } from './approvals-desk.ts'
 import { ReviewPanel } from './review-panel.tsx'
@@ -103,6 +103,8 @@ const Approvals = ({ desk }: { desk: ApprovalsDesk }) => {
   useEffect(() => desk.start(), [desk])
   const { busy, error, listening, recoveries, review, speaking, status } = view
   const locked = busy || activeReview(review)
+  const isReviewing = review !== null && review.phase !== 'closed'
+  useFocusKept(busy || isReviewing)
   return (
     <div className={styles.page}>
       <header className={styles.heading}>
@@ -132,7 +134,7 @@ const Approvals = ({ desk }: { desk: ApprovalsDesk }) => {
           </div>
         </section>
       )}
-      {review && review.phase !== 'closed' && <ReviewPanel {...{ desk, review, busy, listening, speaking }} />}
+      {isReviewing && <ReviewPanel {...{ desk, review, busy, listening, speaking }} />}
       <Inbox desk={desk} view={view} locked={locked} />
     </div>
   )

@@ -2,7 +2,7 @@ import { Pause, Play, Power } from 'lucide-react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { BackgroundAiPreferences, BackgroundAiStatus } from '../../shared/background-ai.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { Button, CheckBox, Notice, useOneRun } from '../kit/index.ts'
+import { Button, CheckBox, Notice, useFocusKept, useOneRun } from '../kit/index.ts'
 import { BackLink, useAppStore } from '../shell/index.ts'
 import styles from './background.module.css'
 import { useBackgroundStatus } from './use-background-status.ts'
@@ -22,6 +22,7 @@ const toneOf = ({ active, enabled }: BackgroundAiStatus) => {
 const Controls = ({ service }: { service: OrvantaBridge['backgroundAi'] }) => {
   const { status, setStatus, failed } = useBackgroundStatus(service)
   const { running: saving, failure: refusal, run } = useOneRun('Background settings could not be saved.')
+  useFocusKept(saving)
   const configure = (change: Partial<BackgroundAiPreferences>) =>
     run(async () => setStatus(await service.configure(change)))
 

@@ -10,6 +10,7 @@ import {
   SelectField,
   Spinner,
   ToggleGroup,
+  useFocusKept,
   useOneRun,
   useReading,
 } from '../kit/index.ts'
@@ -42,6 +43,7 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
   const { loading, error, problem, nextProblem } = useReading(query)
   const accounts = useCommunicationAccounts(isOn)
   const saving = useOneRun('The attachment could not be saved.')
+  useFocusKept(query.isFetchingNextPage || saving.running)
 
   const save = (messageId: string, attachmentId: string) =>
     void saving.run(async () => {

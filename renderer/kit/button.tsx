@@ -28,7 +28,7 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
 
 /**
  * The browser takes the focus from a button that is disabled: the one that was pressed has it again afterwards. `Button`
- * does so by itself; lists whose rows are disabled while something runs call it.
+ * and icon buttons do so by themselves; what disables others while something runs calls it.
  */
 export const useFocusKept = (loading: boolean): void => {
   const pressed = useRef<HTMLButtonElement>(null)
@@ -96,18 +96,21 @@ export const PlainIconButton = ({
   busy = false,
   className,
   ...rest
-}: IconButtonProps) => (
-  <button
-    type="button"
-    aria-label={label}
-    title={label}
-    aria-busy={busy || undefined}
-    {...rest}
-    className={classes(styles.iconButton, kind === 'bordered' && styles.bordered, className)}
-  >
-    {busy ? <Spinner size={iconSize} /> : <Icon size={iconSize} />}
-  </button>
-)
+}: IconButtonProps) => {
+  useFocusKept(busy)
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      title={label}
+      aria-busy={busy || undefined}
+      {...rest}
+      className={classes(styles.iconButton, kind === 'bordered' && styles.bordered, className)}
+    >
+      {busy ? <Spinner size={iconSize} /> : <Icon size={iconSize} />}
+    </button>
+  )
+}
 
 /** A link to the outside. The window's guard opens it in the system's browser. */
 export const LinkButton = ({ className, children, ...rest }: AnchorHTMLAttributes<HTMLAnchorElement>) => (

@@ -11,6 +11,7 @@ import {
   ReadNotice,
   SelectField,
   Spinner,
+  useFocusKept,
   useReading,
 } from '../kit/index.ts'
 import {
@@ -75,6 +76,7 @@ export const RecordPerformancePanel = (target: PerformanceTarget) => {
   const query = usePerformance(target, range)
   const { data } = query
   const { loading, error, retry, problem } = useReading(query)
+  useFocusKept(query.isFetching)
   // The server's own period fills the fields; what is typed meanwhile stays until the next answer.
   if (!range && data && data !== told) {
     setTold(data)

@@ -96,8 +96,7 @@ export const ConnectionRow = ({
           variant="ghost"
           size="small"
           aria-label={`Test ${address}`}
-          disabled={testing}
-          aria-busy={testing}
+          loading={testing}
           onClick={onTest}
         >
           {testing && <Spinner />}
@@ -148,8 +147,8 @@ export const ProviderCard = ({
         )}
         <Button
           title={reason}
-          disabled={!available || starting || (!multiple && connected > 0)}
-          aria-busy={starting}
+          disabled={!available || (!multiple && connected > 0)}
+          loading={starting}
           onClick={onConnect}
         >
           {starting && <Spinner />}

@@ -6,7 +6,7 @@ import {
   type VynAiWorkDocument,
 } from '../../../shared/assistant/index.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { Button, classes, Notice, Spinner, TextArea, useOneRun } from '../../kit/index.ts'
+import { Button, classes, Notice, Spinner, TextArea, useFocusKept, useOneRun } from '../../kit/index.ts'
 import { Link } from '../../shell/index.ts'
 import { fillTurnText, TURN_TEXTS, useConversationState, useTurn } from '../engine/index.ts'
 import { type DocumentFeedback, useDocumentFeedback } from './document-feedback.ts'
@@ -34,6 +34,7 @@ export const VynAiDocumentWorkCard = ({
   const { iteration_id: iterationId, state, summary, documents, can_give_feedback } = work
   const feedback = useDocumentFeedback({ chatId, iterationId })
   const [opening, setOpening] = useState<number | null>(null)
+  useFocusKept(opening !== null)
   const { failure, run } = useOneRun('The document could not be opened.')
   const service = desktopBridge()?.vynAi
   const isCompleted = state === 'completed'

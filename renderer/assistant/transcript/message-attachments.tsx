@@ -1,7 +1,7 @@
 import { Download, File } from 'lucide-react'
 import type { VynAiAttachment } from '../../../shared/assistant/index.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { fileSize, messageOf, Spinner } from '../../kit/index.ts'
+import { fileSize, messageOf, Spinner, useFocusKept } from '../../kit/index.ts'
 import { type Conversation, useConversation, useConversationState } from '../engine/index.ts'
 import styles from './message-attachments.module.css'
 
@@ -22,6 +22,7 @@ const download = async ({ get, change }: Conversation, attachment: VynAiAttachme
 export const MessageAttachments = ({ attachments }: { attachments: readonly VynAiAttachment[] }) => {
   const conversation = useConversation()
   const saving = useConversationState(state => state.downloadingAttachment)
+  useFocusKept(saving !== null)
   return (
     <div className={styles.attachments}>
       {attachments.map(attachment => {

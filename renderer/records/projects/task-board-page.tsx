@@ -9,6 +9,7 @@ import {
   RetryButton,
   Spinner,
   StateView,
+  useFocusKept,
   useReading,
 } from '../../kit/index.ts'
 import { navigate, pathSegment } from '../../shell/index.ts'
@@ -192,6 +193,7 @@ const Footer = ({
   problem: Reading['nextProblem']
 }) => {
   const { hasNextPage, isFetching, isFetchingNextPage, fetchNextPage } = workspace
+  useFocusKept(isFetchingNextPage)
   return (
     <footer className={styles.footer}>
       <span>{total === null ? `${tasks.length} tasks loaded` : `Showing ${tasks.length} of ${total} tasks`}</span>
