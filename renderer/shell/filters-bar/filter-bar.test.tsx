@@ -135,3 +135,10 @@ it('drops the customer on the dashboard of a POS account', async () => {
   await start({ dashboardOnly: true }, vynSession())
   expect(filters()).not.toHaveProperty('customer')
 })
+
+it('leaves the keyboard at the button that opens the further filters', async () => {
+  await start()
+  press('Filters')
+  press('Apply filters')
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Filters' }))
+})

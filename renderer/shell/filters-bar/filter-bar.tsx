@@ -32,6 +32,7 @@ export const FilterBar = ({
   const { shifts } = useVynShifts()
   const [expanded, setExpanded] = useState(false)
   const panel = useId()
+  const filtersButton = useRef<HTMLButtonElement>(null)
 
   const backend = session?.backend
   const companies = session?.companies ?? []
@@ -48,6 +49,11 @@ export const FilterBar = ({
   const period = usePeriod()
   const customer = useCustomerText(withoutCustomer)
   const toggle = () => setExpanded(open => !open)
+  const close = () => {
+    setExpanded(false)
+    // The button that was pressed goes with the panel.
+    filtersButton.current?.focus()
+  }
   const opener = { 'aria-expanded': expanded, 'aria-controls': expanded ? panel : undefined, onClick: toggle }
 
   return (
@@ -91,7 +97,12 @@ export const FilterBar = ({
             onChange={company => setFilters({ company: company || undefined, warehouse: undefined })}
           />
           {!projectsOnly && (
-            <Button icon={SlidersHorizontal} {...opener} className={classes(expanded && styles.pressed)}>
+            <Button
+              ref={filtersButton}
+              icon={SlidersHorizontal}
+              {...opener}
+              className={classes(expanded && styles.pressed)}
+            >
               Filters
             </Button>
           )}
@@ -153,7 +164,7 @@ export const FilterBar = ({
             variant="primary"
             className={styles.apply}
             disabled={dated && period.wrong !== undefined}
-            onClick={() => setExpanded(false)}
+            onClick={close}
           >
             Apply filters
           </Button>
