@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } fro
 /** In a window of at most this width the chats lie over the conversation. */
 const RAIL_BREAKPOINT = 1000
 
-const isNarrow = () => window.innerWidth <= RAIL_BREAKPOINT
+export const isNarrow = () => window.innerWidth <= RAIL_BREAKPOINT
 
 const onResize = (listener: () => void) => {
   window.addEventListener('resize', listener)

@@ -112,3 +112,9 @@ it.each([
   act(() => later.current.show())
   expect(sessionStorage.length).toBe(0)
 })
+
+it('takes the focus where it lies over the conversation', async () => {
+  vi.stubGlobal('innerWidth', 900)
+  await open([])
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Close tasks panel' }))
+})
