@@ -1,5 +1,5 @@
 import { ArrowLeft } from 'lucide-react'
-import { type ReactNode, useId, useLayoutEffect } from 'react'
+import { type FocusEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import { classes } from './classes.ts'
 import styles from './composer.module.css'
 import { IconButton } from './icon-button.tsx'
@@ -86,6 +86,28 @@ export const ComposerSection = ({
   )
 }
 
+const rowsOf = (table: HTMLElement) => [...table.querySelectorAll<HTMLElement>('[role=row]')].slice(1)
+
+/** Whoever removes a row goes on from the end of the one that takes its place. */
+const useNextRowFocused = () => {
+  const table = useRef<HTMLDivElement>(null)
+  const last = useRef<{ control: HTMLElement; place: number } | null>(null)
+  useLayoutEffect(() => {
+    if (!table.current || !last.current || last.current.control.isConnected) return
+    const rows = rowsOf(table.current)
+    const next = rows[last.current.place] ?? rows.at(-1)
+    last.current = null
+    if (document.activeElement !== document.body) return
+    const buttons = [...(next?.querySelectorAll<HTMLElement>('button:enabled') ?? [])]
+    buttons.at(-1)?.focus()
+  })
+  const onFocus = ({ target, currentTarget }: FocusEvent<HTMLDivElement>) => {
+    const place = rowsOf(currentTarget).findIndex(row => row.contains(target))
+    if (place >= 0) last.current = { control: target, place }
+  }
+  return { ref: table, onFocus }
+}
+
 /** A section of several entries, each a `ComposerRow` of fields. `className` gives its table the columns. */
 export const ComposerTable = ({
   title,
@@ -105,24 +127,27 @@ export const ComposerTable = ({
   /** What adds another row. */
   foot: ReactNode
   children: ReactNode
-}) => (
-  <ComposerSection title={title} text={text} flush>
-    <div role="table" aria-label={title} className={classes(styles.table, className)}>
-      {/* biome-ignore lint/a11y/useFocusableInteractive: a heading row takes no focus */}
-      <div role="row" className={styles.head}>
-        {heads.map(({ title: heading, numeric }) => (
-          // biome-ignore lint/a11y/useFocusableInteractive: nor does a heading
-          <span key={heading} role="columnheader" className={classes(numeric && styles.numeric)}>
-            {heading}
-          </span>
-        ))}
+}) => {
+  const focus = useNextRowFocused()
+  return (
+    <ComposerSection title={title} text={text} flush>
+      <div {...focus} role="table" aria-label={title} className={classes(styles.table, className)}>
+        {/* biome-ignore lint/a11y/useFocusableInteractive: a heading row takes no focus */}
+        <div role="row" className={styles.head}>
+          {heads.map(({ title: heading, numeric }) => (
+            // biome-ignore lint/a11y/useFocusableInteractive: nor does a heading
+            <span key={heading} role="columnheader" className={classes(numeric && styles.numeric)}>
+              {heading}
+            </span>
+          ))}
+        </div>
+        {children}
       </div>
-      {children}
-    </div>
-    {empty}
-    <div className={styles.foot}>{foot}</div>
-  </ComposerSection>
-)
+      {empty}
+      <div className={styles.foot}>{foot}</div>
+    </ComposerSection>
+  )
+}
 
 /** Its cells have the role "cell". */
 export const ComposerRow = ({ className, children }: { className?: string; children: ReactNode }) => (

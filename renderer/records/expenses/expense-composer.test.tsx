@@ -227,3 +227,14 @@ it.each([
   fireEvent.click(await button('Try again'))
   expect(await chosen('Employee')).toBe('Ms Ada')
 })
+
+it('leaves the keyboard among the lines when one of them is removed', async () => {
+  show()
+  fireEvent.click(await button('Add another expense'))
+  fireEvent.click(await button('Add another expense'))
+  const user = userEvent.setup()
+  await user.click(await button('Remove expense 2'))
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Remove expense 2')
+  await user.click(await button('Remove expense 2'))
+  expect(document.activeElement?.getAttribute('role')).toBe('combobox')
+})
