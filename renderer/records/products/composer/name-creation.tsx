@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { Plus } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { Button, IconButton, Notice, TextField, useOneRun } from '../../../kit/index.ts'
 import { releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../../../shell/index.ts'
 import { productOptionsQuery } from '../product-queries.ts'
@@ -39,6 +39,14 @@ export const useNameCreation = (
   const [open, setOpen] = useState(false)
   const [name, setName] = useState('')
   const { running, failure, forget, run } = useOneRun(`This ${kind} could not be created`)
+  const opener = useRef<HTMLButtonElement>(null)
+  const isCreated = useRef(false)
+  // The field that had the focus is gone, and the button beside it was off until now.
+  useEffect(() => {
+    if (running || !isCreated.current) return
+    isCreated.current = false
+    if (document.activeElement === document.body) opener.current?.focus()
+  }, [running])
   const wanted = name.trim()
   const Kind = kind === 'brand' ? 'Brand' : 'Category'
 
@@ -53,6 +61,7 @@ export const useNameCreation = (
       onCreated(created.name)
       setName('')
       setOpen(false)
+      isCreated.current = true
       void client.invalidateQueries({ queryKey: productOptionsQuery.queryKey })
     })
   }
@@ -60,6 +69,7 @@ export const useNameCreation = (
     /** Stands beside the field. */
     button: isReleased && offered && options[permission] === true && (
       <IconButton
+        ref={opener}
         kind="bordered"
         className={styles.create}
         label={`Create ${kind}`}

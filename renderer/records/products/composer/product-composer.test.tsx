@@ -276,6 +276,7 @@ it('makes a brand on the way, and says why one could not be made', async () => {
   await press('Add brand')
   await waitFor(() => expect(screen.getByRole('combobox', { name: 'Brand' }).textContent).toBe('Halvik'))
   expect(screen.queryByLabelText('New brand name')).toBeNull()
+  await waitFor(() => expect(document.activeElement?.getAttribute('aria-label')).toBe('Create brand'))
   expect(sentTo('create_product_brand').at(-1)).toEqual({ name: 'Halvik' })
   // Twice for the right, and once more for the new list.
   await waitFor(() => expect(sentTo('product_options')).toHaveLength(4))
