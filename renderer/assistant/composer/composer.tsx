@@ -73,11 +73,15 @@ const WhatGoesAlong = () => {
   const { get, change } = useConversation()
   const references = useConversationState(state => state.references)
   const attachments = useConversationState(state => state.pendingAttachments)
-  const removeReference = (reference: VynAiReference) =>
+  // The button that was pressed goes with its chip: writing goes on.
+  const removeReference = (reference: VynAiReference) => {
+    const draft = removeMentionText(get().draft, reference, references)
     change({
       references: references.filter(held => referenceKey(held) !== referenceKey(reference)),
-      draft: removeMentionText(get().draft, reference, references),
+      draft,
+      pendingCaret: draft.length,
     })
+  }
   return (
     <>
       {references.length > 0 && (
@@ -95,7 +99,12 @@ const WhatGoesAlong = () => {
               icon={File}
               name={name}
               detail={fileSize(size)}
-              onRemove={() => change({ pendingAttachments: attachments.filter(file => file.id !== id) })}
+              onRemove={() =>
+                change({
+                  pendingAttachments: attachments.filter(file => file.id !== id),
+                  pendingCaret: get().draft.length,
+                })
+              }
             />
           ))}
         </ChipList>
