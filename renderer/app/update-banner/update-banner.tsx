@@ -110,7 +110,7 @@ export const UpdateBanner = () => {
 interface Words {
   /** A spinner when absent. */
   icon?: LucideIcon
-  text: string
+  text: ReactNode
   more?: ReactNode
 }
 
@@ -127,7 +127,14 @@ const describe = (state: UpdateState): Words => {
     case 'available':
       return { text: `Downloading Orvanta ${named}…` }
     case 'downloading':
-      return { text: `Downloading Orvanta ${named}… ${transferLabel(state)}` }
+      // Read out, the figures would never come to an end.
+      return {
+        text: (
+          <>
+            Downloading Orvanta {named}… <span aria-live="off">{transferLabel(state)}</span>
+          </>
+        ),
+      }
     case 'checking':
       return { text: 'Checking for updates…' }
     case 'none':
