@@ -34,6 +34,7 @@ export const Notifications = ({
         iconSize={18}
         className={topBar.tool}
         data-news={notifications.length > 0 || undefined}
+        aria-description={notifications.length > 0 ? 'New activity' : undefined}
       />
     }
   >
