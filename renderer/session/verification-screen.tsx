@@ -61,7 +61,14 @@ export const VerificationScreen = ({
         disabled={busy || expired}
         onChange={event => flow.edit({ verificationCode: event.target.value })}
       />
-      <p className={styles.expiry}>{expired ? 'Verification code expired' : `Code expires in ${countdown(left)}`}</p>
+      {expired ? (
+        // It switches off what had the focus.
+        <p key="expired" role="alert" className={styles.expiry}>
+          Verification code expired
+        </p>
+      ) : (
+        <p className={styles.expiry}>Code expires in {countdown(left)}</p>
+      )}
       {state.verificationNotice && <Notice tone="success">{state.verificationNotice}</Notice>}
       {state.error && <Notice tone="danger">{state.error}</Notice>}
       <Button type="submit" variant="primary" size="large" wide icon={Lock} loading={busy} disabled={expired}>
