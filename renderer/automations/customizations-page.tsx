@@ -162,9 +162,9 @@ export const VynAiCustomizationsPage = () => {
   return (
     <div className={styles.page}>
       <AutomationList review={review} state={state} />
-      <main className={styles.detail}>
+      <div className={styles.detail}>
         {detail ? <Detail review={review} state={state} detail={detail} /> : <Nothing {...state} />}
-      </main>
+      </div>
       {pending && detail && (
         <DecisionDialog review={review} title={detail.title} pending={pending} mutating={mutating} />
       )}
