@@ -89,7 +89,7 @@ export const Message = ({
                 The provider outcome is uncertain. Check the mailbox before requesting another send.
               </Notice>
             )}
-            <pre>{bodyText || 'No plain text body was stored.'}</pre>
+            <pre dir="auto">{bodyText || 'No plain text body was stored.'}</pre>
             {attachments.length > 0 && (
               <ul>
                 {attachments.map(({ id, name, mimeType, size }) => (

@@ -68,6 +68,7 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
       <textarea
         ref={field}
         rows={1}
+        dir="auto"
         aria-label="Message Vyn AI"
         aria-describedby={keys}
         placeholder={placeholder}

@@ -137,7 +137,7 @@ interface BlockProps {
 
 /** A reply of the assistant, which writes in a small part of Markdown. Nothing in it can load, run or style anything. */
 export const RichText = memo(({ text, streaming = false }: { text: unknown; streaming?: boolean }) => (
-  <div className={styles.rich} data-streaming={streaming || undefined}>
+  <div dir="auto" className={styles.rich} data-streaming={streaming || undefined}>
     {blocks(String(text ?? ''), streaming).map((block, place) => (
       <BlockView
         key={place}

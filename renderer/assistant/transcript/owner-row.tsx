@@ -35,7 +35,7 @@ export const OwnerRow = memo(({ message, activity }: OwnerRowProps) => {
     <article className={classes(styles.owner, superseded_at && styles.superseded)}>
       <div className={styles.bubble}>
         <MessageNote message={message} kind="owner">
-          {body && <p>{body}</p>}
+          {body && <p dir="auto">{body}</p>}
         </MessageNote>
         {attachments && <MessageAttachments attachments={attachments} />}
         {references && <ReferenceChips label="Referenced files and folders" references={references} />}
