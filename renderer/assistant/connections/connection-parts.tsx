@@ -92,13 +92,7 @@ export const ConnectionRow = ({
             Sign in again
           </Button>
         )}
-        <Button
-          variant="ghost"
-          size="small"
-          aria-label={`Test ${address}`}
-          loading={testing}
-          onClick={onTest}
-        >
+        <Button variant="ghost" size="small" aria-label={`Test ${address}`} loading={testing} onClick={onTest}>
           {testing && <Spinner />}
           Test
         </Button>
