@@ -167,7 +167,8 @@ export const SelectField = <T extends string>({
         value={value}
         disabled={disabled}
         onValueChange={chosen => {
-          if (chosen !== null) onChange(chosen as T)
+          // Another choice may drop what belonged to the one before: the same one is none.
+          if (chosen !== null && chosen !== value) onChange(chosen as T)
         }}
       >
         <Select.Trigger

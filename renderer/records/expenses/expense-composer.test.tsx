@@ -151,6 +151,9 @@ it('files a claim for the usual employee, once it is complete, and again after a
 it('fits a new claim to another company, and says when nothing may be filed there', async () => {
   show()
   await fill('Expense 1 amount', '5')
+  await choose('Employee', 'Ms Ada')
+  await choose('Company', 'North Wind')
+  expect(await chosen('Employee')).toBe('Ms Ada')
   await choose('Company', 'South Wind')
   await screen.findByText('You do not have permission to create Expense Claim drafts for this company.')
   expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Ms Cleo', 'Meals'])
