@@ -109,7 +109,13 @@ export const useRecordActions = (props: RecordDetailProps) => {
       leave(() =>
         refreshAfter(client, {
           gone: [recordDetailKey({ domain, id }), ['product-form', id]],
-          stale: [['module', 'inventory'], ['global-search'], ['dashboard'], ['dashboard-activity']],
+          stale: [
+            ['module', 'inventory'],
+            ['global-search'],
+            ['sales-invoice-options'],
+            ['dashboard'],
+            ['dashboard-activity'],
+          ],
         }),
       )
     },

@@ -22,7 +22,14 @@ export const refreshAfter = (
 export const refreshAfterContactDelete = (client: QueryClient, kind: ContactKind, name: string): void =>
   refreshAfter(client, {
     gone: [recordDetailKey({ domain: 'contacts', contactKind: kind, id: name }), ['business-contact-form', kind, name]],
-    stale: [['contact-list'], ['module', 'contacts'], ['global-search'], ['dashboard'], ['dashboard-activity']],
+    stale: [
+      ['contact-list'],
+      ['module', 'contacts'],
+      ['global-search'],
+      ['sales-invoice-options'],
+      ['dashboard'],
+      ['dashboard-activity'],
+    ],
   })
 
 /** Archives or restores what was just read anew, if it still is what it was and may be. */

@@ -66,6 +66,9 @@ const button = (name: string) => screen.findByRole<HTMLButtonElement>('button', 
 const incomplete = () => screen.queryByText(/^Street address, city, and country are required/)
 
 it('creates a customer, once, and only with a whole address or none', async () => {
+  // They don't know the customer yet.
+  const invoiceOptions = ['sales-invoice-options', 'North Wind']
+  client.setQueryData(invoiceOptions, {})
   start()
   expect((await button('Save contact')).disabled).toBe(true)
   await type('Customer or company name *', 'Delmar Hotels')
@@ -96,6 +99,7 @@ it('creates a customer, once, and only with a whole address or none', async () =
     country: 'Oman',
   }
   expect(saved()).toEqual([{ payload }, { payload }])
+  expect(client.getQueryState(invoiceOptions)?.isInvalidated).toBe(true)
 })
 
 it('keeps what was typed through new answers and a renewed session, and sends what may still be changed', async () => {

@@ -45,6 +45,8 @@ export const useContactSaved = () => {
         ['module', 'contacts'],
         ['record-detail', 'contacts'],
         ['business-contact-form', kind, id],
+        ['global-search'],
+        ['sales-invoice-options'],
         ['dashboard'],
       ],
     })
