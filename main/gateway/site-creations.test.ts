@@ -5,6 +5,7 @@ import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import { createHttp, systemClock } from '../core/index.ts'
 import { ApiClient } from './api-client.ts'
 import { localSiteSession } from './local-site.ts'
+import { creationOf, findCreated } from './site-creations.ts'
 
 let services: Awaited<ReturnType<typeof startRoutedServices>>
 let client: ApiClient
@@ -51,6 +52,16 @@ it('makes it when the lost request had not arrived', async () => {
   await expect(create({ displayName: 'Pier Nine', partyType: 'Company' })).rejects.toThrow()
   await create({ displayName: 'Pier Nine', partyType: 'Company' })
   expect(await listed('Pier Nine')).toBe(1)
+})
+
+it('finds a contact by its name also where the workspace kept no country without an address', async () => {
+  const payload = { kind: 'customer', displayName: 'Quay Ten', partyType: 'Company', country: 'Oman' }
+  const creation = creationOf({ method: 'POST', path, body: { payload } })
+  const found = (country: string) => {
+    const answers = [{ records: [{ id: 'C-1', name: 'Quay Ten' }] }, { ...payload, country }]
+    return creation && findCreated(async () => answers.shift(), creation, new Set())
+  }
+  expect([await found(''), await found('Qatar')]).toEqual([{ id: 'C-1' }, null])
 })
 
 describe('a draft', () => {

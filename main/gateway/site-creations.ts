@@ -78,7 +78,11 @@ export const findCreated = async (
   const { records } = await get(...list)
   const alike = (Array.isArray(records) ? records : []).map(fields).filter(row => isAlike(row) && !known.has(row.id))
   for (const { id } of alike.slice(0, MOST_ALIKE)) {
-    if (typeof id === 'string' && holds(await get(form[0], { ...form[1], name: id }), wanted)) return { id }
+    if (typeof id !== 'string') continue
+    const saved = await get(form[0], { ...form[1], name: id })
+    // A country alone makes no address: the site may not have kept it.
+    const country = trimmed(saved.country) || wanted.country
+    if (holds({ ...saved, country }, wanted)) return { id }
   }
   return null
 }
