@@ -7,7 +7,7 @@ const businessBridge = () => {
   return bridge
 }
 
-/** Reads one of the business endpoints. Their answers are checked where they enter the main process. */
+/** Reads one of the business endpoints. What a workspace answers comes as it is: nothing has checked its shape. */
 export const readBusiness = async <Answer>(endpoint: GetEndpoint, params: Record<string, unknown>): Promise<Answer> => {
   return (await businessBridge().api({ method: 'GET', path: desktopApiPath(endpoint), params })) as Answer
 }
