@@ -56,6 +56,7 @@ export const describeDesktop = (name: string, create: () => Promise<DesktopStage
       expect(JSON.stringify(elements)).not.toContain('secret')
       const few = await desktop.read(browser, null, { ...limits, maxElements: 3 }, signal)
       expect([few.elements.length, few.truncated]).toEqual([3, true])
+      expect(await desktop.read(browser, null, { ...limits, maxDepth: 0 }, signal)).toMatchObject({ truncated: true })
     })
 
     it('takes pictures of a window and of the screen, none larger than asked for', async () => {

@@ -220,17 +220,14 @@ const repeats = ({ role, name, value, children }: Node, { name: title, value: te
   role === 'static' && children.length === 0 && [title, text].some(told => told?.trim() === (value ?? name)?.trim())
 
 /** In the order of the window, each with its depth among those that are there. */
-const flatten = (nodes: readonly Node[], limits: ReadLimits, depth = 0): FoundElement[] =>
-  depth > limits.maxDepth
-    ? []
-    : nodes.flatMap(({ children, ...element }) => [
-        { ...element, depth },
-        ...flatten(
-          children.filter(child => !repeats(child, { ...element, children })),
-          limits,
-          depth + 1,
-        ),
-      ])
+const flatten = (nodes: readonly Node[], depth = 0): FoundElement[] =>
+  nodes.flatMap(({ children, ...element }) => [
+    { ...element, depth },
+    ...flatten(
+      children.filter(child => !repeats(child, { ...element, children })),
+      depth + 1,
+    ),
+  ])
 
 const unreachable = (app: string) =>
   new DriverError(
@@ -265,13 +262,13 @@ export class Accessibility {
     for (let tries = 0; ; tries++) {
       const reading = new Reading(bus, frame.shownBit, limits, signal)
       const nodes = await reading.visit(frame.reference)
-      const elements = flatten(nodes, limits)
+      const elements = flatten(nodes)
       // A browser begins to describe its page when it is first asked, and needs a moment for it.
       if (frame.isBrowser && tries < PAGE_TRIES && !elements.some(({ role }) => role === 'document web')) {
         await pause(PAGE_PAUSE, undefined, { signal })
         continue
       }
-      const all = elements.slice(0, limits.maxElements)
+      const all = elements.filter(({ depth }) => depth <= limits.maxDepth).slice(0, limits.maxElements)
       return { elements: all, truncated: reading.truncated || all.length < elements.length }
     }
   }
