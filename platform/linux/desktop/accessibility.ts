@@ -257,8 +257,22 @@ export class Accessibility {
     signal: AbortSignal,
   ): Promise<{ elements: FoundElement[]; truncated: boolean }> {
     const bus = await this.connect()
+    // A program that hangs or ends meanwhile fails in the words of the bus, which say nothing to the person.
+    const found = await this.readFrame(bus, window, others, limits, signal).catch(() => null)
+    signal.throwIfAborted()
+    if (!found) throw unreachable(window.app.name)
+    return found
+  }
+
+  private async readFrame(
+    bus: Bus,
+    window: OpenWindow,
+    others: readonly OpenWindow[],
+    limits: ReadLimits,
+    signal: AbortSignal,
+  ): Promise<{ elements: FoundElement[]; truncated: boolean } | null> {
     const frame = await this.frameOf(bus, window, others, signal)
-    if (!frame) throw unreachable(window.app.name)
+    if (!frame) return null
     for (let tries = 0; ; tries++) {
       const reading = new Reading(bus, frame.shownBit, limits, signal)
       const nodes = await reading.visit(frame.reference)
