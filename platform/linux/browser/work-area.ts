@@ -1,3 +1,4 @@
+import type { Size } from '../../index.ts'
 import { answered, type X11 } from '../x11.ts'
 
 export interface Area {
@@ -17,8 +18,7 @@ interface Screens {
 
 const MOST_WINDOWS = 1_000
 
-const displays = async (x: X11): Promise<Area[]> => {
-  const { pixel_width: width, pixel_height: height } = x.screen
+const displays = async (x: X11, { width, height }: Size): Promise<Area[]> => {
   try {
     const screens = await x.extension<Screens>('randr')
     const { crtcs, config_timestamp: since } = await answered<{ crtcs: number[]; config_timestamp: number }>(answer =>
@@ -39,8 +39,10 @@ const distance = ({ x, y, width, height }: Area, left: number, top: number): num
 
 /** The display that is nearest to the pointer, less what panels keep of its left, right and upper edge. */
 export const workArea = async (x: X11): Promise<Area> => {
+  // Connecting or taking away a display changes it.
+  const screen = await x.size(x.root)
   const [areas, pointer, windows] = await Promise.all([
-    displays(x),
+    displays(x, screen),
     x.pointer(),
     x.property(x.root, '_NET_CLIENT_LIST', MOST_WINDOWS),
   ])
@@ -71,7 +73,7 @@ export const workArea = async (x: X11): Promise<Area> => {
       area.width -= left - area.x
       area.x = left
     }
-    const end = x.screen.pixel_width - right
+    const end = screen.width - right
     if (right > 0 && end < area.x + area.width && end > nearest.x && besides(rightFrom, rightTo))
       area.width = end - area.x
   }

@@ -19,8 +19,9 @@ const pixels = async (x: X11, from: number, place: { x: number; y: number; width
   return { width: place.width, height: place.height, data }
 }
 
-export const captureScreen = (x: X11): Promise<RawPicture> => {
-  const { pixel_width: width, pixel_height: height } = x.screen
+export const captureScreen = async (x: X11): Promise<RawPicture> => {
+  // Connecting or taking away a display changes it.
+  const { width, height } = await x.size(x.root)
   return pixels(x, x.root, { x: 0, y: 0, width, height })
 }
 
