@@ -68,7 +68,9 @@ const find = ({ window: id, title }) => {
 
 const LONGEST_NAME = 500
 const LONGEST_TEXT = 2000
-const cut = (value, length) => (typeof value === 'string' ? value.slice(0, length) : value)
+/** Never through the middle of a character: half of one is no text. */
+const cut = (value, length) =>
+  typeof value === 'string' ? value.slice(0, length).replace(/[\ud800-\udbff]$/, '') : value
 
 const nameOf = element => cut(ask(() => element.name()) || ask(() => element.description()), LONGEST_NAME)
 const isSecure = element => ask(() => element.subrole()) === 'AXSecureTextField'

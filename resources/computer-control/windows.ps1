@@ -70,7 +70,10 @@ function Get-Pattern($element, $kind) {
 
 $longestName = 500
 $longestText = 2000
-function Get-Start($text, $length) { if ($text -and $text.Length -gt $length) { $text.Substring(0, $length) } else { $text } }
+# Never through the middle of a character: half of one is no text.
+function Get-Start($text, $length) {
+  if ($text -and $text.Length -gt $length) { $text.Substring(0, $length) -replace '[\uD800-\uDBFF]$' } else { $text }
+}
 
 function Get-Text($element, $at) {
   if ($at.IsPassword) { return $null }

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { DriverError, type FoundElement, type ReadLimits } from '../../../shared/computer-control/index.ts'
+import { beginning } from '../../../shared/plain-checks.ts'
 import { Bus, type BusObject } from '../system/bus.ts'
 import type { OpenWindow } from './open-windows.ts'
 
@@ -112,7 +113,7 @@ class Reading {
     ])) as [[string], [string[]], string, number]
     const secure = role === PASSWORD
     const value = secure || !interfaces.includes(`${AT_SPI}.Text`) ? null : await this.text(node)
-    const title = String(label ?? '').slice(0, LONGEST_NAME)
+    const title = beginning(String(label ?? ''), LONGEST_NAME)
     // Of a large table the empty cells would take the place of all others.
     const isNeeded = depth > 0 && (value !== null || (!isCell && (title !== '' || !CONTAINERS.has(role))))
     if (isNeeded) this.kept++
