@@ -18,7 +18,7 @@ const MOST_CANCELLED = 100
 const MOST_FOUND = 20
 const MAX_MESSAGE = 300
 
-export const failure = (id: number, error: unknown): HelperReply => {
+const failure = (id: number, error: unknown): HelperReply => {
   if (error instanceof ComputerControlFailure) return { id, ok: false, error: error.message, code: error.code }
   const message = error instanceof Error ? error.message.slice(0, MAX_MESSAGE) : 'The action failed.'
   return { id, ok: false, error: message, code: 'helper_failed' }
