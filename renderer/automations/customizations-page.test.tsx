@@ -1,4 +1,5 @@
-import { cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { VynAiCustomization } from '../../shared/assistant/index.ts'
 import { scriptedCustomization, scriptedExecution } from '../../shared/assistant/scripted-automations.ts'
@@ -64,6 +65,16 @@ it('deploys only when the exact word is typed, and closes only by those who want
   expect(deployCustomization).not.toHaveBeenCalled()
   fireEvent.click(confirm)
   expect(deployCustomization).toHaveBeenCalledOnce()
+})
+
+it('leaves the keyboard beside the decisions when the one that was made is offered no more', async () => {
+  const vynAi = await open(scriptedCustomization())
+  const approved = scriptedCustomization({ state: 'approved', approval: { ...approval, status: 'approved' } })
+  Object.assign(vynAi, { approveCustomization: async () => ({ customization: approved }) })
+  const user = userEvent.setup()
+  await user.click(screen.getByRole('button', { name: 'Approve revision' }))
+  await user.click(await screen.findByRole('button', { name: 'Approve exact revision' }))
+  await waitFor(() => expect(document.activeElement?.tagName).toBe('FOOTER'))
 })
 
 it('tells how runs ended, and nothing of whom they wrote to', async () => {

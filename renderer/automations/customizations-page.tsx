@@ -1,5 +1,5 @@
 import { Sparkles, TriangleAlert, Workflow } from 'lucide-react'
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import type { VynAiCustomization } from '../../shared/assistant/index.ts'
 import { desktopBridge, noVynAi } from '../desktop-bridge.ts'
 import { Badge, Button, type ButtonProps, buttonLook, classes, Notice, StateView, Tabs } from '../kit/index.ts'
@@ -39,6 +39,18 @@ const approvalState = (customization: VynAiCustomization): string => {
   return approvalExpired(customization) && status !== 'consumed' ? 'Expired' : sentence(status)
 }
 
+/** A decision that was made is offered no more, and its button took the focus along: the keyboard goes on beside it. */
+const useFocusAfterDecision = (deciding: DecisionKind | undefined, available: readonly DecisionKind[]) => {
+  const place = useRef<HTMLElement>(null)
+  const last = useRef(deciding)
+  useEffect(() => {
+    const isGone = !deciding && last.current !== undefined && !available.includes(last.current)
+    last.current = deciding
+    if (isGone && document.activeElement === document.body) place.current?.focus()
+  }, [deciding, available])
+  return place
+}
+
 const Detail = ({
   review,
   state,
@@ -48,8 +60,9 @@ const Detail = ({
   state: ReviewState
   detail: VynAiCustomization
 }) => {
-  const { available, executions, section, detailError } = state
+  const { available, executions, section, detailError, pending } = state
   const { title, request_text, state: stands, updated_at, approval } = detail
+  const decisions = useFocusAfterDecision(pending?.kind, available)
   return (
     <>
       <header className={styles.head}>
@@ -104,7 +117,7 @@ const Detail = ({
           <ExecutionsTab {...state} onRefresh={() => void review.loadExecutions(detail.id)} />
         )}
       </div>
-      <footer className={styles.foot}>
+      <footer ref={decisions} tabIndex={-1} className={styles.foot}>
         <div>
           <p>Approval</p>
           <p>
