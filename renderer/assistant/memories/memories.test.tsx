@@ -157,6 +157,9 @@ it('changes a preference once it is saved', async () => {
   await user.click(box)
   await settle('answer', { preferences: { automatic_creation: true, memory_use: false }, revision: 2 })
   expect(isOn()).toBe('false')
+  await user.click(box)
+  await settle('refuse')
+  expect(screen.queryByText('Memory preferences updated.')).toBeNull()
 })
 
 it('begins anew for another account, which sees nothing of the earlier one, and not for a renewal', async () => {

@@ -115,7 +115,7 @@ export const createMemories = (service: MemoryService) => {
 
     savePreference: async (change: Partial<VynAiMemorySwitches>): Promise<void> => {
       if (get().busy) return
-      set({ busy: true, error: '' })
+      set({ busy: true, error: '', announcement: '' })
       const saved = await service.savePreferences(change).then(
         ({ preferences }) => ({ preferences, announcement: 'Memory preferences updated.' }),
         () => ({ error: 'The preference could not be saved. Please try again.' }),
@@ -130,7 +130,7 @@ export const createMemories = (service: MemoryService) => {
       if (deletion === null || busy) return
       // A page from before would bring back what is being deleted.
       voidReading()
-      set({ busy: true, loading: false, error: '' })
+      set({ busy: true, loading: false, error: '', announcement: '' })
       try {
         await (deletion === ALL ? service.deleteAll({ confirm: true }) : service.delete({ id: deletion }))
       } catch {
