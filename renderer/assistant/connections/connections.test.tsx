@@ -64,28 +64,46 @@ it.each([
   expect(hasActiveVynAiEmailConnection({ connections, providers })).toBe(expected)
 })
 
-it('shows an event at once and reads again; a failure keeps what was read', async () => {
-  const connections = vi.fn<() => Promise<VynAiConnectionList>>(async () => ({
-    connections: [connection(1)],
-    providers: [],
-  }))
+/** The accounts as a screen has them, and the events that it hears. */
+const listen = (connections: () => Promise<VynAiConnectionList>) => {
   let tell: (event: VynAiConnectionEvent) => void = () => undefined
   const onVynAiConnectionEvent = (listener: typeof tell) => {
     tell = listener
     return () => undefined
   }
   Object.assign(window, { orvanta: { vynAi: { connections }, realtime: { onVynAiConnectionEvent } } })
+  const client = new QueryClient()
   const { result } = renderHook(useVynAiConnections, {
-    wrapper: ({ children }) => <QueryClientProvider client={new QueryClient()}>{children}</QueryClientProvider>,
+    wrapper: ({ children }) => <QueryClientProvider client={client}>{children}</QueryClientProvider>,
   })
+  return { result, tell: (event: VynAiConnectionEvent) => act(() => tell(event)) }
+}
+
+it('shows an event at once and reads again; a failure keeps what was read', async () => {
+  const connections = vi.fn<() => Promise<VynAiConnectionList>>(async () => ({
+    connections: [connection(1)],
+    providers: [],
+  }))
+  const { result, tell } = listen(connections)
   expect(result.current).toMatchObject({ loading: true, loaded: false })
   await waitFor(() => expect(result.current.connections).toHaveLength(1))
 
   connections.mockRejectedValueOnce(new Error(''))
-  act(() => tell(event(2)))
+  tell(event(2))
   await waitFor(() => expect(result.current.error).toBe('Connected accounts could not be loaded.'))
   expect(result.current).toMatchObject({ loading: false, lastEvent: { id: id(2) } })
   expect(result.current.connections).toHaveLength(2)
   await act(result.current.refresh)
   await waitFor(() => expect(result.current).toMatchObject({ error: '', connections: [{ id: id(1) }] }))
+})
+
+it('asks anew when an event comes before the first answer, which may not know of it', async () => {
+  const answers: ((list: VynAiConnectionList) => void)[] = []
+  const { result, tell } = listen(() => new Promise(answer => answers.push(answer)))
+  tell(event(1))
+  await waitFor(() => expect(answers).toHaveLength(2))
+  answers[0]?.({ connections: [], providers: [] })
+  answers[1]?.({ connections: [connection(1)], providers: [] })
+  await waitFor(() => expect(result.current.loaded).toBe(true))
+  expect(result.current.connections).toHaveLength(1)
 })

@@ -40,12 +40,13 @@ export const useVynAiConnections = (): VynAiConnectionsState => {
     () =>
       bridge?.realtime.onVynAiConnectionEvent(event => {
         const queryKey = ['vyn-ai-connections', account]
+        // A reading that had begun before may not know of it: it begins anew, the very first one too.
+        void client.cancelQueries({ queryKey })
         setLastEvent(event)
         client.setQueryData<VynAiConnectionList>(
           queryKey,
           read => read && { ...read, connections: applyVynAiConnectionEvent(read.connections, event) },
         )
-        // A reading that had begun before may not know of it: it begins anew.
         void client.invalidateQueries({ queryKey })
       }),
     [bridge, client, account],
