@@ -88,7 +88,7 @@ export const ConnectionRow = ({
       <Badge tone={tones[status]}>{vynAiConnectionStatusLabel[status]}</Badge>
       <div className={styles.buttons}>
         {status === 'needs_reauth' && offered?.kind === 'oauth' && offered.available && (
-          <Button size="small" disabled={starting} onClick={() => onSignIn(offered)}>
+          <Button size="small" loading={starting} onClick={() => onSignIn(offered)}>
             Sign in again
           </Button>
         )}
