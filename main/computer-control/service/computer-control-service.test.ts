@@ -226,6 +226,8 @@ describe('stopping', () => {
     await done('desktop_open_url', { url: 'https://a.test' })
     const chat = (status: string) => ({ id: 7, status }) as VynAiChatSummary
     control.service.handleReconcile([chat('working')])
+    // Archived meanwhile.
+    control.service.handleReconcile([])
     expect(control.banner.visible()).toBe('banner')
     control.service.handleReconcile([chat('completed')])
     expect(control.banner.visible()).toBe('hidden')

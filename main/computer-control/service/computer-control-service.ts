@@ -356,9 +356,10 @@ export class ComputerControlService {
   /** Events may have been missed: of actions that wait, and of the end of the turn that the banner belongs to. */
   handleReconcile(chats: readonly VynAiChatSummary[]): void {
     const { active, bannerChat } = this.runner
-    const goesOn = chats.some(chat => chat.id === bannerChat && vynChatIsWorking(chat))
-    // The list may be older than the turn. Between two actions that does no harm: the next one brings the banner back.
-    if (bannerChat !== null && !goesOn && active?.chat_id !== bannerChat) this.takeBannerDown()
+    const isOver = chats.some(chat => chat.id === bannerChat && !vynChatIsWorking(chat))
+    // An archived chat may go on unlisted. The list may also be older than the turn: between two actions that does no
+    // harm, since the next one brings the banner back.
+    if (isOver && active?.chat_id !== bannerChat) this.takeBannerDown()
     const deviceId = this.deviceId()
     const { access, policy, log } = this.deps
     if (!this.device.isLive || policy.current().mode === 'off' || deviceId === undefined) return
