@@ -48,8 +48,9 @@ export class RealtimeBinding {
 
   keepInBackground(enabled: boolean, owner: RealtimeOwner = 'background-ai'): void {
     const owners = this.backgroundRealtimeOwners
-    // Approvals are told by the site, to which an account that reaches only the assistant may have no connection yet.
-    const began = enabled && (owners.size === 0 || (owner === 'native-approvals' && !owners.has(owner)))
+    // Also beside another owner: approvals are told by the site, and an account that reaches only the assistant may not
+    // be connected to it yet.
+    const began = enabled && !owners.has(owner)
     if (enabled) owners.add(owner)
     else owners.delete(owner)
     const session = this.broker.active
