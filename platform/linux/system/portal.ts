@@ -16,8 +16,10 @@ export class NoPortalError extends Error {
 export class WithheldDialogError extends NoPortalError {}
 
 /** A failure that nobody on the bus has told is a missing answer. */
-const isWithheld = (failure: unknown): boolean =>
-  /^(undefined$|org\.freedesktop\.portal\.Error\.)/.test(String((failure as { type?: unknown }).type))
+const isWithheld = (failure: unknown): boolean => {
+  const { type } = failure as { type?: unknown }
+  return type === undefined || String(type).startsWith('org.freedesktop.portal.Error.')
+}
 
 interface PortalRequest {
   kind: 'FileChooser' | 'Print'
