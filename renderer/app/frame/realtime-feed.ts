@@ -31,8 +31,10 @@ const createRefresh = (client: QueryClient) => {
       await client.invalidateQueries({ queryKey, refetchType: 'none' })
       return
     }
+    /** A page's first reading isn't begun anew, and may have missed the change. */
+    const isFirst = () => client.isFetching({ queryKey, predicate: ({ state }) => state.data === undefined }) > 0
     do {
-      reading.set(name, false)
+      reading.set(name, isFirst())
       await Promise.all([
         client.invalidateQueries({ queryKey }),
         new Promise(resolve => window.setTimeout(resolve, READ_SPACING_MS)),
