@@ -28,7 +28,10 @@ const status = (application: Application, state: string) =>
   })
 
 const closeWindow = async ({ page }: Application) => {
-  await button(page, 'Close').click()
+  // The window may be gone before it has answered the click, which then looks for its button in vain.
+  void button(page, 'Close')
+    .click()
+    .catch(() => undefined)
   await until('the end of the window', () => page.isClosed())
 }
 
