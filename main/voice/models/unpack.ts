@@ -51,6 +51,8 @@ export type ExtractModelArchive = (
 
 export const extractModelArchive: ExtractModelArchive = async (archive, { name }, target, onProgress) => {
   const { size } = await stat(archive)
+  // From the first stream on nothing is awaited before its failure is heard.
+  await mkdir(target, { recursive: true })
   const packed = createReadStream(archive)
   const unpacked = unbzip2()
   let read = 0
@@ -62,7 +64,6 @@ export const extractModelArchive: ExtractModelArchive = async (archive, { name }
   const content = new PassThrough()
   for (const source of [packed, unpacked]) source.on('error', (failure: Error) => content.destroy(failure))
   packed.pipe(unpacked).pipe(content)
-  await mkdir(target, { recursive: true })
   try {
     await extractTar(content, writeMembers(name, target))
   } finally {
