@@ -13,6 +13,7 @@ import {
   recordDetailKey,
   refreshAfter,
   refreshAfterContactDelete,
+  refreshProductQueries,
 } from '../record-frame/index.ts'
 import { pathname, releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../shell/index.ts'
 import { type ActionName, useOneAtATime } from './one-at-a-time.ts'
@@ -106,18 +107,7 @@ export const useRecordActions = (props: RecordDetailProps) => {
         throw new Error('Delete permission is no longer available.')
       }
       await writeBusiness('delete_product', { name: id })
-      leave(() =>
-        refreshAfter(client, {
-          gone: [recordDetailKey({ domain, id }), ['product-form', id]],
-          stale: [
-            ['module', 'inventory'],
-            ['global-search'],
-            ['sales-invoice-options'],
-            ['dashboard'],
-            ['dashboard-activity'],
-          ],
-        }),
-      )
+      leave(() => refreshProductQueries(client, id))
     },
     invoice: async () => {
       const now = await draft.again()

@@ -27,7 +27,15 @@ export { DetailFrame } from './detail-frame.tsx'
 export { NameCell, StackedCell } from './list-cells.tsx'
 export { knownOption, OptionsSheet } from './options-sheet.tsx'
 export { EXPORT_LIMIT, readAllPages } from './read-all-pages.ts'
-export { archiveRecord, deleteBusinessContact, refreshAfter, refreshAfterContactDelete } from './record-changes.ts'
+export {
+  archiveRecord,
+  deleteBusinessContact,
+  productKeys,
+  productLists,
+  refreshAfter,
+  refreshAfterContactDelete,
+  refreshProductQueries,
+} from './record-changes.ts'
 export {
   type RecordTarget,
   readAgain,

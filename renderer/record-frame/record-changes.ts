@@ -32,6 +32,22 @@ export const refreshAfterContactDelete = (client: QueryClient, kind: ContactKind
     ],
   })
 
+/** Both hold what was true before a change. */
+export const productKeys = (id: string) => [recordDetailKey({ domain: 'inventory', id }), ['product-form', id]]
+
+/** What shows products or their prices, wherever it is. */
+export const productLists = [
+  ['module', 'inventory'],
+  ['global-search'],
+  ['dashboard'],
+  ['dashboard-activity'],
+  ['sales-invoice-options'],
+]
+
+/** After a product was archived, restored or deleted. */
+export const refreshProductQueries = (client: QueryClient, id: string): void =>
+  refreshAfter(client, { gone: productKeys(id), stale: productLists })
+
 /** Archives or restores what was just read anew, if it still is what it was and may be. */
 export const archiveRecord = async (
   kind: 'supplier' | 'product',

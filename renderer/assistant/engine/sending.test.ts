@@ -125,7 +125,7 @@ it('puts back what could not be sent, but never over what is written meanwhile',
   expect(conversation.get()).toMatchObject({ draft: 'Second', pendingAttachments: [file] })
 })
 
-it('keeps a failed message for the chat in which it was written, as the same message', async () => {
+it.each([1, 2])('gives a failed message back to its chat, as the same one, at %s clicks', async clicks => {
   const { conversation, sent, write, refuse } = await open(1)
   refuse(true)
   write('For chat 1')
@@ -134,22 +134,8 @@ it('keeps a failed message for the chat in which it was written, as the same mes
   await sending
   await quiet()
   expect(conversation.get()).toMatchObject({ draft: '', error: '' })
-  await conversation.openChat(1)
-  expect(conversation.get()).toMatchObject({ draft: 'For chat 1', error: '' })
-  await conversation.send()
-  expect(sent()[0]).toEqual(sent()[1])
-})
-
-it('gives a message back also to whoever clicks the chat twice', async () => {
-  const { conversation, sent, write, refuse } = await open(1)
-  refuse(true)
-  write('For chat 1')
-  const sending = conversation.send()
-  void conversation.openChat(2)
-  await sending
-  void conversation.openChat(1)
-  await conversation.openChat(1)
-  expect(conversation.get()).toMatchObject({ draft: 'For chat 1', chatLoading: false })
+  await Promise.all(Array.from({ length: clicks }, () => conversation.openChat(1)))
+  expect(conversation.get()).toMatchObject({ draft: 'For chat 1', error: '', chatLoading: false })
   await conversation.send()
   expect(sent()[0]).toEqual(sent()[1])
 })

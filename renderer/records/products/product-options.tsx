@@ -11,10 +11,11 @@ import {
   OptionsSheet,
   readAgain,
   recordDetailQuery,
+  refreshProductQueries,
   useReadSinceOpened,
 } from '../../record-frame/index.ts'
 import { navigate, pathSegment, writeBusiness } from '../../shell/index.ts'
-import { productFormQuery, refreshProductQueries } from './product-queries.ts'
+import { productFormQuery } from './product-queries.ts'
 import { countsAsArchived } from './product-record.ts'
 import { ProductThumbnail } from './product-thumbnail.tsx'
 

@@ -15,9 +15,8 @@ import {
   Tabs,
   useOneRun,
 } from '../../../kit/index.ts'
-import { recordDetailKey, refreshAfter } from '../../../record-frame/index.ts'
+import { productKeys, productLists, recordDetailKey, refreshAfter } from '../../../record-frame/index.ts'
 import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut, writeBusiness } from '../../../shell/index.ts'
-import { productKeys, productLists } from '../product-queries.ts'
 import type { CardProps } from './card-props.ts'
 import { DescriptionCard } from './description-card.tsx'
 import { useEditorAnswers } from './editor-answers.ts'
