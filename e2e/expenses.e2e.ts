@@ -101,10 +101,11 @@ it('moves tasks by mouse and keyboard, each only once the server has moved it', 
   await standsIn(second.subject, 'Needs Review')
   await hasFocus(page, status)
 
-  // Somebody else was faster, and the board couldn't hear of it.
-  services.switches.setLiveConnections(false)
-  services.switches.change('tasks', third.key, { priority: 'Urgent' })
+  // Somebody else is faster: the task changes while its move is on the way.
+  services.switches.fault({ path: 'orvanta.desktop_api.set_project_task_status', delay: 2000 })
   await choose(page, `${third.subject} status`, 'Done')
+  await page.locator('li ::-p-text(Saving…)').wait()
+  services.switches.change('tasks', third.key, { priority: 'Urgent' })
   await page.locator('main [role=alert]').wait()
   expect(third.status).toBe('Open')
   await choose(page, `${third.subject} status`, 'Done')

@@ -30,9 +30,21 @@ const money = (minor: number) => `AED ${(minor / 100).toLocaleString('en-US', { 
 const estimate = (page: Page) => page.$eval('[aria-label="Draft estimate"] div:last-child > dd', one => one.textContent)
 
 it.each([
-  { name: 'a workspace', fullName: 'Ines Okafor', workspace: 'acme', backend: 'erpnext' },
-  { name: 'the POS', fullName: 'Mara Lindqvist', workspace: undefined, backend: 'vyn' },
-])('writes a draft at $name, which every next read shows', async ({ fullName, workspace, backend }) => {
+  {
+    name: 'a workspace',
+    fullName: 'Ines Okafor',
+    workspace: 'acme',
+    backend: 'erpnext',
+    saving: { method: 'POST', path: 'orvanta.desktop_api.update_sales_invoice' },
+  },
+  {
+    name: 'the POS',
+    fullName: 'Mara Lindqvist',
+    workspace: undefined,
+    backend: 'vyn',
+    saving: { method: 'PUT', path: '/sales/*' },
+  },
+])('writes a draft at $name, which every next read shows', async ({ fullName, workspace, backend, saving }) => {
   const { book } = services
   const application = await launchSignedIn(services, { fullName, workspace })
   const { page } = application
@@ -79,9 +91,15 @@ it.each([
   services.switches.setLiveConnections(false)
   await go(page, `/sales/${id}/edit`)
   await write(page, `${product.name} quantity`, '4')
-  book.touch(sale)
   await write(page, 'Invoice notes', 'Ring three times')
+  services.switches.fault({ ...saving, delay: 1000 })
   await button(page, 'Save changes').click()
+  await until('the changes on their way', () =>
+    services.switches
+      .requests()
+      .some(({ method, path }) => method === saving.method && path.includes(saving.path.replace('*', ''))),
+  )
+  book.touch(sale)
   await page.locator('main [role=alert]').wait()
   expect(sale.remarks).toBe('Ring twice')
   const typed = () =>
