@@ -116,6 +116,15 @@ it.each([
   expect(screen.queryByRole('button', { name: 'New product' })).toBeNull()
 })
 
+it('withholds "New product" while its right is read again, and keeps its place', async () => {
+  render(list({}))
+  await button('New product')
+  answers.product_options = () => new Promise(() => {})
+  void client.invalidateQueries({ queryKey: ['product-options'] })
+  await waitFor(() => expect(screen.queryByRole('button', { name: 'New product' })).toBeNull())
+  expect(screen.getByText('New product')).toBeDefined()
+})
+
 it('archives a product once, after one more look, and lets nothing close the sheet meanwhile', async () => {
   render(list({}))
   await press('Options for Travel mug')

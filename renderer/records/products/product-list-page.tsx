@@ -216,8 +216,14 @@ export const ProductListPage = ({
                 onClick={() => exporting.start(() => exportProducts(params, { archived, total }))}
               />
             )}
-            {canCreate && knowsOptions && mayCreateProducts(options.data) && (
-              <Button variant="primary" icon={Plus} onClick={() => navigate('/inventory/new')}>
+            {/* While its right is read again it keeps its place, or all beside it would move under the pointer. */}
+            {canCreate && mayCreateProducts(options.data) && (
+              <Button
+                variant="primary"
+                icon={Plus}
+                style={{ visibility: knowsOptions ? undefined : 'hidden' }}
+                onClick={() => navigate('/inventory/new')}
+              >
                 New product
               </Button>
             )}
