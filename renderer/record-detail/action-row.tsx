@@ -7,6 +7,9 @@ import styles from './record-detail.module.css'
 import type { RecordDetailProps } from './record-detail.tsx'
 
 type Removal = Parameters<RecordActions['remove']>[0]
+type Offer = keyof RecordActions['offers']
+
+const seen = (offered: boolean) => ({ visibility: offered ? undefined : ('hidden' as const) })
 
 const failureOrder = ['expense', 'contact', 'product', 'invoice', 'print', 'pdf'] as const
 
@@ -20,20 +23,20 @@ export const ActionRow = ({
   title: string
   target: RecordDetailProps
 }) => {
-  const { offers, running, locked, failures, unknown } = actions
+  const { offers, places, running, locked, failures, unknown } = actions
   const [asking, setAsking] = useState<Removal | null>(null)
 
-  const removals: Record<Removal, { offered: boolean; label: string; question: string; consequence?: string }> = {
-    expense: { offered: offers.deleteExpense, label: 'Delete draft', question: `Delete draft expense ${id}?` },
+  const removals: Record<Removal, { offer: Offer; label: string; question: string; consequence?: string }> = {
+    expense: { offer: 'deleteExpense', label: 'Delete draft', question: `Delete draft expense ${id}?` },
     contact: {
-      offered: offers.deleteContact,
+      offer: 'deleteContact',
       label: `Delete ${contactKind}`,
       question: `Delete ${contactKind} ${title}?`,
       consequence: 'The server will block deletion when protected records use this contact.',
     },
-    product: { offered: offers.deleteProduct, label: 'Delete product', question: `Delete product ${title}?` },
+    product: { offer: 'deleteProduct', label: 'Delete product', question: `Delete product ${title}?` },
     invoice: {
-      offered: offers.deleteInvoice,
+      offer: 'deleteInvoice',
       label: 'Delete invoice',
       question: `Delete Sales Invoice draft ${id}?`,
     },
@@ -44,15 +47,18 @@ export const ActionRow = ({
   ] as const
   const encoded = pathSegment(id)
   const links = [
-    { offered: offers.taskBoard, label: 'View task board', icon: KanbanSquare, path: `/projects/${encoded}/tasks` },
-    { offered: offers.editInvoice, label: 'Edit invoice', icon: Pencil, path: `/sales/${encoded}/edit` },
-    { offered: offers.editExpense, label: 'Edit expense', icon: Pencil, path: `/expenses/${encoded}/edit` },
-    { offered: offers.editProduct, label: 'Edit product', icon: Pencil, path: `/inventory/${encoded}/edit` },
-  ].filter(({ offered }) => offered)
+    { offer: 'taskBoard', label: 'View task board', icon: KanbanSquare, path: `/projects/${encoded}/tasks` },
+    { offer: 'editInvoice', label: 'Edit invoice', icon: Pencil, path: `/sales/${encoded}/edit` },
+    { offer: 'editExpense', label: 'Edit expense', icon: Pencil, path: `/expenses/${encoded}/edit` },
+    { offer: 'editProduct', label: 'Edit product', icon: Pencil, path: `/inventory/${encoded}/edit` },
+  ] as const
+  const shownLinks = links.filter(({ offer }) => places[offer])
 
   const printing = running === 'print' || running === 'pdf'
-  const shownOutputs = offers.output || printing ? outputs : []
-  const shownRemovals = (Object.keys(removals) as Removal[]).filter(name => removals[name].offered || running === name)
+  const shownOutputs = places.output || printing ? outputs : []
+  const shownRemovals = (Object.keys(removals) as Removal[]).filter(
+    name => places[removals[name].offer] || running === name,
+  )
   const messages = [
     ...failureOrder.flatMap(name => failures[name] ?? []).map(text => ({ text, retry: undefined })),
     ...(unknown.product ? [{ text: 'Product action availability could not be checked.', retry: unknown.product }] : []),
@@ -62,7 +68,7 @@ export const ActionRow = ({
   ]
   const asked = asking && removals[asking]
 
-  if (shownOutputs.length + links.length + shownRemovals.length + messages.length === 0) return null
+  if (shownOutputs.length + shownLinks.length + shownRemovals.length + messages.length === 0) return null
   return (
     <div className={styles.actions}>
       <div className={styles.buttons}>
@@ -73,13 +79,20 @@ export const ActionRow = ({
             icon={icon}
             loading={running === name}
             disabled={locked}
+            style={seen(offers.output || printing)}
             onClick={() => actions.print(name)}
           >
             {label}
           </Button>
         ))}
-        {links.map(({ label, icon, path }) => (
-          <Button key={label} icon={icon} disabled={locked} onClick={() => actions.isLocked() || navigate(path)}>
+        {shownLinks.map(({ offer, label, icon, path }) => (
+          <Button
+            key={label}
+            icon={icon}
+            disabled={locked}
+            style={seen(offers[offer])}
+            onClick={() => actions.isLocked() || navigate(path)}
+          >
             {label}
           </Button>
         ))}
@@ -90,6 +103,7 @@ export const ActionRow = ({
             icon={Trash2}
             loading={running === name}
             disabled={locked}
+            style={seen(offers[removals[name].offer] || running === name)}
             onClick={() => setAsking(name)}
           >
             {removals[name].label}

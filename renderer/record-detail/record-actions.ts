@@ -68,21 +68,25 @@ export const useRecordActions = (props: RecordDetailProps) => {
     one.domain === output.domain &&
     one.doctype === output.doctype &&
     one.actions.canPrint === true
-  const hasProduct = forProducts && record.since && same && product.settled && product.data?.itemCode === id
-  const { modified } = draft.data ?? {}
-  const hasDraft =
-    readsDraft && draft.settled && draft.data?.name === id && typeof modified === 'string' && modified !== ''
-  const offers = {
-    output: record.settled && isPrintable(detail),
-    deleteContact: forContacts && record.settled && detail?.actions.canDelete === true,
-    editProduct: hasProduct && props.allowProductEdit === true && product.data?.actions?.canEdit === true,
-    deleteProduct: hasProduct && props.allowProductDelete === true && product.data?.actions?.canDelete === true,
-    editInvoice: hasDraft && props.allowSalesInvoiceEdit === true && draft.data?.actions?.canEdit === true,
-    deleteInvoice: hasDraft && props.allowSalesInvoiceDelete === true && draft.data?.actions?.canDelete === true,
-    editExpense: forExpenses && Boolean(detail?.actions.canEdit),
-    deleteExpense: forExpenses && Boolean(detail?.actions.canDelete),
-    taskBoard: domain === 'projects' && can.projectsTaskBoard,
+  /** What may be done by what is `settled`, or by what was read `since` the panel opened and may be read again now. */
+  const allowedBy = (known: 'settled' | 'since') => {
+    const hasProduct = forProducts && record.since && same && product[known] && product.data?.itemCode === id
+    const { modified } = draft.data ?? {}
+    const hasDraft =
+      readsDraft && draft[known] && draft.data?.name === id && typeof modified === 'string' && modified !== ''
+    return {
+      output: record[known] && isPrintable(detail),
+      deleteContact: forContacts && record[known] && detail?.actions.canDelete === true,
+      editProduct: hasProduct && props.allowProductEdit === true && product.data?.actions?.canEdit === true,
+      deleteProduct: hasProduct && props.allowProductDelete === true && product.data?.actions?.canDelete === true,
+      editInvoice: hasDraft && props.allowSalesInvoiceEdit === true && draft.data?.actions?.canEdit === true,
+      deleteInvoice: hasDraft && props.allowSalesInvoiceDelete === true && draft.data?.actions?.canDelete === true,
+      editExpense: forExpenses && Boolean(detail?.actions.canEdit),
+      deleteExpense: forExpenses && Boolean(detail?.actions.canDelete),
+      taskBoard: domain === 'projects' && can.projectsTaskBoard,
+    }
   }
+  const offers = allowedBy('settled')
 
   /** Closes the panel and forgets the record, without anything reading it again. */
   const leave = (refresh: () => void) => {
@@ -160,6 +164,8 @@ export const useRecordActions = (props: RecordDetailProps) => {
     alive,
     record,
     offers,
+    /** These keep their places while they are read again, or all below them would jump. */
+    places: allowedBy('since'),
     print,
     remove: (name: keyof typeof deletes) => void run(name, deletes[name]),
     /** What may be done couldn't be found out. */

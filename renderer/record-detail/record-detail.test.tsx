@@ -93,6 +93,15 @@ it('shows a cached invoice at once, but offers and makes its PDF only on what it
   await saving.open()
   expect(asked).toEqual(['record_detail', 'record_detail'])
 
+  // A change has it read again: until then nothing is offered, and nothing moves.
+  const again = gate()
+  answers = { record_detail: () => again.wait.then(() => detail({})) }
+  act(() => void client.invalidateQueries())
+  await waitFor(() => expect(screen.queryByRole('button', { name: 'Save PDF' })).toBeNull())
+  screen.getByText('Save PDF')
+  await again.open()
+  await button('Save PDF')
+
   answers = { record_detail: () => detail({ actions: may({}) }) }
   fireEvent.click(await button('Print invoice'))
   await screen.findByText('Print permission is no longer available for this Sales Invoice.')
