@@ -22,6 +22,8 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   loading?: boolean
   /** Fills the width of what it stands in. */
   wide?: boolean
+  /** Not offered just now, as while a right is read again: it keeps its place, or all beside it would move. */
+  withheld?: boolean
   ref?: Ref<HTMLButtonElement>
   children?: ReactNode
 }
@@ -47,6 +49,7 @@ export const Button = ({
   loading = false,
   disabled = false,
   wide = false,
+  withheld = false,
   className,
   children,
   ...rest
@@ -56,6 +59,7 @@ export const Button = ({
     <button
       type="button"
       {...rest}
+      {...(withheld && { style: { visibility: 'hidden' } })}
       disabled={disabled || loading}
       aria-busy={loading || undefined}
       className={classes(

@@ -9,8 +9,6 @@ import type { RecordDetailProps } from './record-detail.tsx'
 type Removal = Parameters<RecordActions['remove']>[0]
 type Offer = keyof RecordActions['offers']
 
-const seen = (offered: boolean) => ({ visibility: offered ? undefined : ('hidden' as const) })
-
 const failureOrder = ['expense', 'contact', 'product', 'invoice', 'print', 'pdf'] as const
 
 /** The actions that the record allows, and below them what went wrong. */
@@ -79,7 +77,7 @@ export const ActionRow = ({
             icon={icon}
             loading={running === name}
             disabled={locked}
-            style={seen(offers.output || printing)}
+            withheld={!offers.output && !printing}
             onClick={() => actions.print(name)}
           >
             {label}
@@ -90,7 +88,7 @@ export const ActionRow = ({
             key={label}
             icon={icon}
             disabled={locked}
-            style={seen(offers[offer])}
+            withheld={!offers[offer]}
             onClick={() => actions.isLocked() || navigate(path)}
           >
             {label}
@@ -103,7 +101,7 @@ export const ActionRow = ({
             icon={Trash2}
             loading={running === name}
             disabled={locked}
-            style={seen(offers[removals[name].offer] || running === name)}
+            withheld={!offers[removals[name].offer] && running !== name}
             onClick={() => setAsking(name)}
           >
             {removals[name].label}

@@ -164,7 +164,7 @@ export const useRecordActions = (props: RecordDetailProps) => {
     alive,
     record,
     offers,
-    /** These keep their places while they are read again, or all below them would jump. */
+    /** What is offered, or withheld only while it is read again. */
     places: allowedBy('since'),
     print,
     remove: (name: keyof typeof deletes) => void run(name, deletes[name]),

@@ -216,14 +216,8 @@ export const ProductListPage = ({
                 onClick={() => exporting.start(() => exportProducts(params, { archived, total }))}
               />
             )}
-            {/* While its right is read again it keeps its place, or all beside it would move under the pointer. */}
             {canCreate && mayCreateProducts(options.data) && (
-              <Button
-                variant="primary"
-                icon={Plus}
-                style={{ visibility: knowsOptions ? undefined : 'hidden' }}
-                onClick={() => navigate('/inventory/new')}
-              >
+              <Button variant="primary" icon={Plus} withheld={!knowsOptions} onClick={() => navigate('/inventory/new')}>
                 New product
               </Button>
             )}
