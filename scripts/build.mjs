@@ -6,9 +6,18 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { root } from './setup.mjs'
 
+/** Node.js starts such a program sooner. The folder says so, since the ones around it hold the other kind. */
+const asCommonJs = {
+  name: 'as-commonjs',
+  generateBundle() {
+    this.emitFile({ type: 'asset', fileName: 'package.json', source: '{ "type": "commonjs" }\n' })
+  },
+}
+
 /** A program for Node.js with its libraries inside: one file to load instead of hundreds. */
-const program = entries => ({
+const program = (entries, format = 'es') => ({
   ssr: { noExternal: true },
+  plugins: format === 'cjs' ? [asCommonJs] : [],
   build: {
     ssr: true,
     target: 'node20',
@@ -18,7 +27,7 @@ const program = entries => ({
       // Only tests load the first, and they have it. The second is no JavaScript.
       external: ['puppeteer-core', 'sherpa-onnx-node'],
       output: {
-        format: 'es',
+        format,
         entryFileNames: '[name].js',
         // Names stay readable in stack traces; what Node.js has to read before it can start halves.
         minify: { compress: false, mangle: false, codegen: { removeWhitespace: true } },
@@ -41,10 +50,10 @@ const parts = {
   main: {
     from: ['main', 'platform', 'shared'],
     configs: [
-      program({ main: 'main/core/main.ts' }),
-      program({ 'speech-process': 'main/voice-worker/speech-process.ts' }),
-      program({ 'computer-control-helper': 'main/computer-control-helper/helper-process.ts' }),
-      program({ 'model-unpacker': 'main/voice/models/unpack-thread.ts' }),
+      program({ main: 'main/core/main.ts' }, 'cjs'),
+      program({ 'speech-process': 'main/voice-worker/speech-process.ts' }, 'cjs'),
+      program({ 'computer-control-helper': 'main/computer-control-helper/helper-process.ts' }, 'cjs'),
+      program({ 'model-unpacker': 'main/voice/models/unpack-thread.ts' }, 'cjs'),
     ],
   },
   renderer: { from: ['renderer', 'bridge', 'shared', 'vite.config.ts'], configs: [{ configFile: 'vite.config.ts' }] },
