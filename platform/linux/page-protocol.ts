@@ -38,6 +38,8 @@ export type Told =
   | 'drag'
   | 'resize'
   | 'toggleMaximized'
+  /** The frame that first shows a text is on its way. */
+  | 'drawn'
   | 'bridgeFailed'
 
 /** A word and, for some, what it is about. Plain texts are all that no page can bend. */

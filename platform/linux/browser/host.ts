@@ -20,6 +20,8 @@ export interface NativePage {
   close(): void
 }
 
+type Found = Pick<NativePage, 'id' | 'session'>
+
 interface KnownPage {
   crashed: NativePage['crashed']
   leave(death: string | null): void
@@ -59,7 +61,7 @@ export class BrowserHost {
   private opening: Promise<unknown> = Promise.resolve()
   private spare: Promise<NativePage> | null = null
   private closed = false
-  private expected: ((page: string) => void) | null = null
+  private expected: ((page: Found) => void) | null = null
 
   constructor(
     private readonly facts: Facts,
@@ -126,7 +128,7 @@ export class BrowserHost {
     const [program] = await Promise.all([this.findProgram(), createProfile(profile)])
     if (this.closed) throw new Error('The application is ending')
     const flags = [...chromiumFlags(profile, process.getuid?.(), this.flags), `--app=${EMPTY_PAGE}`]
-    const found = new Promise<string>(resolve => {
+    const found = new Promise<Found>(resolve => {
       this.expected = resolve
     })
     // A start while the browser runs hands the address to it and ends. Should the browser be gone by then, the new
@@ -144,10 +146,7 @@ export class BrowserHost {
       const abandoned = new Promise<never>((_, reject) => {
         patience.signal.addEventListener('abort', () => reject(patience.signal.reason))
       })
-      const attached = found.then(async id => {
-        const session = await running.connection.attach(id)
-        return { id, session, density: densityOf(session) }
-      })
+      const attached = found.then(page => ({ ...page, density: densityOf(page.session) }))
       const [native, page] = await Promise.race([Promise.all([caught, attached]), abandoned])
       return this.createPage(running, { ...native, ...page })
     } catch (failure) {
@@ -169,28 +168,42 @@ export class BrowserHost {
 
   private adopt(chromium: Chromium): Running {
     const running: Running = { ...chromium, pages: new Map() }
-    const { browser } = chromium.connection
+    const { connection } = chromium
+    const { browser } = connection
+    const sessions = new Map<string, string>()
     this.running = running
 
     const consider = ({ targetId, type, url }: { targetId: string; type: string; url: string }) => {
       if (type !== 'page' || running.pages.has(targetId)) return
-      if (this.expected && url.startsWith('data:')) return this.expected(targetId)
+      if (this.expected && url.startsWith('data:')) {
+        const session = sessions.get(targetId)
+        if (session !== undefined) this.expected({ id: targetId, session: connection.session(session) })
+        return
+      }
       if (this.expected && (url === '' || url === 'about:blank')) return // It has not got its address yet.
       // Whatever way the page found out of its window, it ends here.
       if (!url.startsWith('devtools:')) browser.tell('Target.closeTarget', { targetId })
     }
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      sessions.set(targetInfo.targetId, sessionId)
+      consider(targetInfo)
+    })
     browser.on('Target.targetCreated', ({ targetInfo }) => consider(targetInfo))
     browser.on('Target.targetInfoChanged', ({ targetInfo }) => consider(targetInfo))
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       running.pages.get(targetId)?.crashed.emit(status, errorCode),
     )
     browser.on('Target.targetDestroyed', ({ targetId }) => {
+      sessions.delete(targetId)
       const page = running.pages.get(targetId)
       if (!page) return
       running.pages.delete(targetId)
       if (running.pages.size === 0) this.leave(running)
       page.leave(null)
     })
+    // To attach to a page only when it has been told of would cost a start another round.
+    const everyPage = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'page' }] }
+    browser.tell('Target.setAutoAttach', everyPage)
     browser.tell('Target.setDiscoverTargets', { discover: true })
     browser.tell('Browser.setDownloadBehavior', { behavior: 'deny' })
 

@@ -89,11 +89,6 @@ export class Connection {
     this.sessions.clear()
   }
 
-  async attach(targetId: string): Promise<Session> {
-    const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true })
-    return this.session(sessionId)
-  }
-
   /** Lets a tool in; answers how it sends. */
   async admit(guest: Guest): Promise<(message: string) => void> {
     const { sessionId } = await this.browser.send('Target.attachToBrowserTarget')
@@ -116,7 +111,8 @@ export class Connection {
     })
   }
 
-  private session(id: string): Session {
+  /** The conversation with a page that the browser has told of. */
+  session(id: string): Session {
     const known = this.sessions.get(id) ?? new Session(this, id)
     this.sessions.set(id, known)
     return known

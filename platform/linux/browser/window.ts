@@ -251,9 +251,7 @@ export class ChromiumWindow implements AppWindow {
       if (name !== 'firstPaint' || frameId !== page.id) return
       this.uncover?.()
       this.uncover = null
-      if (this.url === '' || this.drawn) return
-      this.drawn = true
-      this.emit('ready')
+      this.becomeReady()
     })
     session.on('Page.windowOpen', ({ url, userGesture }) => {
       if (userGesture && this.clicked) this.openOutside(url)
@@ -278,6 +276,12 @@ export class ChromiumWindow implements AppWindow {
       failed: failure => this.emit('loadFailed', failure),
     })
     return page
+  }
+
+  private becomeReady(): void {
+    if (this.url === '' || this.drawn) return
+    this.drawn = true
+    this.emit('ready')
   }
 
   /** Gives the page its script, which holds for one origin and knows the menu's keys. */
@@ -387,6 +391,7 @@ export class ChromiumWindow implements AppWindow {
     if (what === 'clicked') this.clicked = true
     else if (what === 'open') this.openOutside(about)
     else if (what === 'key') this.press(about)
+    else if (what === 'drawn') this.becomeReady()
     else if (what === 'toggleMaximized') page.display.maximize(page.window, !this.native.maximized)
     else if (what === 'drag') this.pull(page, null)
     else if (what === 'resize') this.pull(page, about as Edge)

@@ -9,6 +9,18 @@ import { guard } from './guards.ts'
 import { guardMicrophone } from './microphone.ts'
 import { connect } from './port.ts'
 
+/** For a page that draws no text, the browser's own word has come by then. */
+const TEXT_AT_LATEST_MS = 10_000
+
+/** Tells of the frame that first shows a text, while it is still on its way: the window can come up meanwhile. */
+const watchDrawing = (tell: Tell): void => {
+  const look = (now: number) => {
+    if (document.body?.textContent.trim()) tell('drawn')
+    else if (now < TEXT_AT_LATEST_MS) requestAnimationFrame(look)
+  }
+  requestAnimationFrame(look)
+}
+
 /** Starts the page's side, and in it the bridge, if there is one. */
 export const start = (settings: PageSettings, bridge: ((shell: PageShell) => void) | null): void => {
   const globals = globalThis as unknown as Record<string, (message: string) => void>
@@ -27,6 +39,7 @@ export const start = (settings: PageSettings, bridge: ((shell: PageShell) => voi
   const { port, files, microphone, shell } = connect(speak, settings)
   guard(tell, settings.browserKeys)
   guardMicrophone(microphone)
+  watchDrawing(tell)
   if (settings.frameless) drawFrame(tell)
   // The only way to hand the application a function that the page never sees.
   console.debug(settings.binding, port satisfies PagePort, files)
