@@ -1,13 +1,13 @@
-import { earlyRestore } from './early-restore.ts' // First, so that it runs before all that follows.
-import './early-sign-in.ts'
+import { earlyConfig, earlyRestore } from './early-requests.ts' // First, so that it runs before all that follows.
 import '@fontsource-variable/ibm-plex-sans'
 import './styles/tokens.css'
 import './styles/base.css'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { LucideProvider } from 'lucide-react'
 import { StrictMode } from 'react'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
-import { App, LoginPage } from './app/app.tsx'
+import { App } from './app/app.tsx'
 import { MissingMountPoint } from './app/state-screens.tsx'
 import { ErrorBoundary } from './kit/index.ts'
 import { queryClient } from './shell/index.ts'
@@ -15,26 +15,34 @@ import { queryClient } from './shell/index.ts'
 // A start without a session needs only these, and has them almost at once: then nothing flashes up before the sign-in
 // page. A stored session takes longer, and the splash shows that something happens.
 const BRIEFLY = 50
-const signInPage = Promise.allSettled([earlyRestore?.answer, LoginPage.preload()])
-const soon = Promise.race([signInPage, new Promise(resolve => setTimeout(resolve, BRIEFLY))])
+const firstScreen = Promise.allSettled([
+  earlyRestore?.answer,
+  earlyConfig?.answer,
+  document.fonts.load('14px "IBM Plex Sans Variable"'),
+])
+const soon = Promise.race([firstScreen, new Promise(resolve => setTimeout(resolve, BRIEFLY))])
 
 const draw = () => {
   const place = document.getElementById('root')
-  if (place) {
-    createRoot(place).render(
-      <StrictMode>
-        <LucideProvider size={16} strokeWidth={1.75}>
-          <ErrorBoundary>
-            <QueryClientProvider client={queryClient}>
-              <App earlyRestore={earlyRestore?.take} />
-            </QueryClientProvider>
-          </ErrorBoundary>
-        </LucideProvider>
-      </StrictMode>,
-    )
-  } else {
-    createRoot(document.body).render(<MissingMountPoint />)
-  }
+  const root = createRoot(place ?? document.body)
+  // At once and with all its effects: the answers that are there already come before the first picture.
+  flushSync(() =>
+    root.render(
+      place ? (
+        <StrictMode>
+          <LucideProvider size={16} strokeWidth={1.75}>
+            <ErrorBoundary>
+              <QueryClientProvider client={queryClient}>
+                <App restore={earlyRestore?.take} config={earlyConfig?.take} />
+              </QueryClientProvider>
+            </ErrorBoundary>
+          </LucideProvider>
+        </StrictMode>
+      ) : (
+        <MissingMountPoint />
+      ),
+    ),
+  )
 }
 
 void soon.then(draw)

@@ -74,7 +74,7 @@ const features = {
 /** Where a process begins, it chooses the platform; nobody else does. */
 const entries = ['main/core/main.ts', 'main/computer-control-helper/helper-process.ts']
 /** Start-up knows every feature. */
-const startUp = ['main/core/main.ts', 'main/core/start.ts', 'renderer/main.tsx', 'renderer/early-sign-in.ts']
+const startUp = ['main/core/main.ts', 'main/core/start.ts', 'renderer/main.tsx']
 
 /** Tests, and what several of them share. */
 const isTest = path => /\.(test|e2e)\.tsx?$|\/(scripted-[^/]+|local-pos|local-site|manual-clock)\.ts$/.test(path)

@@ -4,6 +4,7 @@ import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { RetryButton } from '../kit/index.ts'
+import { LoginPage } from '../session/index.ts'
 import {
   chatPath,
   isChatPath,
@@ -26,20 +27,23 @@ const SESSION_EXPIRED = {
   text: 'Your Orvanta session has expired. Please sign in again.',
 } as const
 
-export const LoginPage = lazyPage(async () => (await import('../session/index.ts')).LoginPage, Splash)
 const Workspace = lazyPage(async () => (await import('./workspace.tsx')).Workspace, Splash)
 
-type EarlyRestore = () => Promise<RendererSession | null>
+/** Answers that may have been asked for before the screens were there; by default those of the bridge. */
+interface EarlyAnswers {
+  restore?: OrvantaBridge['session']['restore']
+  config?: OrvantaBridge['config']
+}
 
-export const App = ({ earlyRestore }: { earlyRestore?: EarlyRestore }) => {
+export const App = (early: EarlyAnswers) => {
   const bridge = desktopBridge()
   useEffect(() => {
     if (!bridge) useAppStore.getState().setBooting(false)
   }, [bridge])
-  return bridge ? <ConnectedApp bridge={bridge} earlyRestore={earlyRestore} /> : <BridgeUnavailable />
+  return bridge ? <ConnectedApp bridge={bridge} {...early} /> : <BridgeUnavailable />
 }
 
-const ConnectedApp = ({ bridge, earlyRestore }: { bridge: OrvantaBridge; earlyRestore?: EarlyRestore }) => {
+const ConnectedApp = ({ bridge, restore, config = bridge.config }: EarlyAnswers & { bridge: OrvantaBridge }) => {
   const booting = useAppStore(state => state.booting)
   const session = useAppStore(state => state.session)
   const expired = useAppStore(state => state.connection === 'expired')
@@ -48,7 +52,7 @@ const ConnectedApp = ({ bridge, earlyRestore }: { bridge: OrvantaBridge; earlyRe
   const { assistant, reviewDocument } = useAssistant(session)
 
   useShortcutSources()
-  const { unrestored, restoring, tryAgain } = useSessionSource(bridge.session, earlyRestore)
+  const { unrestored, restoring, tryAgain } = useSessionSource(bridge.session, restore)
   useOpenedTargets(bridge, session, reviewDocument)
   useVoiceShortcutNavigation(bridge.voiceShortcut, session, path)
 
@@ -62,7 +66,7 @@ const ConnectedApp = ({ bridge, earlyRestore }: { bridge: OrvantaBridge; earlyRe
         : unrestored && ({ tone: 'warning', text: unrestored, action: again } as const)
     return (
       <>
-        <LoginPage bridge={bridge} notice={notice || undefined} onAuthenticated={signedIn} />
+        <LoginPage bridge={bridge} config={config} notice={notice || undefined} onAuthenticated={signedIn} />
         <UpdateBanner />
       </>
     )

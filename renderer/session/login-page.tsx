@@ -1,5 +1,13 @@
 import { Apple, ArrowLeft, Building2, Eye, EyeOff, Lock, QrCode } from 'lucide-react'
-import { type FormEvent, type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import {
+  type FormEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import { VYN_ENTERPRISE_DOMAIN } from '../../shared/enterprise-workspace.ts'
 import type { RendererSession } from '../../shared/session.ts'
@@ -16,17 +24,20 @@ const makerDomain = settings.makerSite.replace(/^https:\/\/(www\.)?/, '')
 /** The screen of everyone who isn't signed in. */
 export const LoginPage = ({
   bridge,
+  config = bridge.config,
   notice,
   onAuthenticated,
 }: {
   bridge: SignInBridge & Pick<OrvantaBridge, 'isDarwin'>
+  config?: SignInBridge['config']
   /** What went wrong before this page was shown. */
   notice?: { tone: 'warning' | 'danger'; text: string; action?: ReactNode }
   onAuthenticated: (session: RendererSession) => void
 }) => {
-  const [flow] = useState(() => new SignInFlow(bridge, onAuthenticated))
+  const [flow] = useState(() => new SignInFlow({ ...bridge, config }, onAuthenticated))
   const state = useSyncExternalStore(flow.subscribe, flow.current)
-  useEffect(() => flow.open(), [flow])
+  // An answer that is there already comes before the first picture.
+  useLayoutEffect(() => flow.open(), [flow])
   const column = useFocusBack(state.busy)
 
   return (

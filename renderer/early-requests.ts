@@ -22,7 +22,22 @@ const restoreEarly = (session: OrvantaBridge['session']) => {
   return { answer, take }
 }
 
+/** The answer is for the first who asks; whoever comes later asks anew. */
+const readConfigEarly = (bridge: Pick<OrvantaBridge, 'config'>) => {
+  const answer = bridge.config()
+  // Whoever takes it hears of a failure.
+  answer.catch(() => undefined)
+  let taken = false
+  const take = () => {
+    if (taken) return bridge.config()
+    taken = true
+    return answer
+  }
+  return { answer, take }
+}
+
 const bridge = desktopBridge()
 
-/** Runs before the screens' libraries are evaluated: the main process looks for the session meanwhile. */
+// These run before the screens' libraries are evaluated: the main process looks for the answers meanwhile.
 export const earlyRestore = bridge && restoreEarly(bridge.session)
+export const earlyConfig = bridge && readConfigEarly(bridge)
