@@ -37,3 +37,12 @@ it('takes elements again as it scrolls, but never the one with the focus', () =>
   rerender(list(rows.slice(1)))
   expect(document.activeElement).toBe(document.body)
 })
+
+it('has its rows in order for the keyboard once it stands still', async () => {
+  render(list(rows))
+  for (const row of [8, 24, 500, 492]) scrollTo(row)
+  const shown = () => screen.getAllByRole('button').map(button => Number(button.dataset.index))
+  expect(shown()).toContain(492)
+  await vi.waitFor(() => expect(shown()).toEqual(shown().toSorted((one, other) => one - other)))
+  expect(shown()).toContain(491)
+})

@@ -5,6 +5,17 @@ import type { Listed } from './records-query.ts'
 const ROW_HEIGHT = 64
 /** Rows are drawn and given up by so many at a time. */
 const STEP = 4
+/** A list that hasn't been scrolled for so long stands still. */
+const REST_MS = 150
+
+const rowsInView = () => Math.ceil(window.innerHeight / ROW_HEIGHT)
+
+interface View {
+  /** How many steps are above it. */
+  step: number
+  /** How it got there. A leap leaves none of the rows that were drawn. */
+  by: 'rest' | 'scrolling' | 'leap'
+}
 
 export interface RowPlace {
   'data-index': number
@@ -49,14 +60,16 @@ export const RecordRows = <Row extends Listed>({
   children: draw,
 }: {
   rows: readonly Row[]
-  /** Hears which rows are drawn, the last one excluded. */
+  /** Hears which rows are drawn or soon will be, the last one excluded. */
   onDraw?: (first: number, last: number) => void
   children: (row: Row, place: RowPlace) => ReactNode
 }) => {
   const group = useRef<HTMLDivElement>(null)
-  const [step, setStep] = useState(0)
+  const [{ step, by }, setView] = useState<View>({ step: 0, by: 'rest' })
   const [focused, setFocused] = useState<string | null>(null)
   const elements = useRef<ReadonlyMap<string, number>>(new Map())
+  /** The elements in the order in which they stand in the document. */
+  const order = useRef<readonly number[]>([])
 
   const measure = useRef((): number => 0)
   measure.current = () => {
@@ -64,14 +77,25 @@ export const RecordRows = <Row extends Listed>({
     return Math.floor(Math.min(hidden / ROW_HEIGHT, rows.length) / STEP)
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: other rows may leave less to scroll
-  useLayoutEffect(() => setStep(measure.current()), [rows])
+  useLayoutEffect(() => setView(({ by }) => ({ step: measure.current(), by })), [rows])
   useEffect(() => {
-    // In the same frame as the scrolling: otherwise a jump would show an empty place first.
-    const follow = () => flushSync(() => setStep(measure.current()))
+    const scroll = (before: View): View => {
+      const step = measure.current()
+      if (step === before.step) return before
+      return { step, by: Math.abs(step - before.step) * STEP > rowsInView() ? 'leap' : 'scrolling' }
+    }
+    let timer: ReturnType<typeof setTimeout>
+    const follow = () => {
+      clearTimeout(timer)
+      timer = setTimeout(() => setView(({ step }) => ({ step, by: 'rest' })), REST_MS)
+      // In the same frame as the scrolling: otherwise a jump would show an empty place first.
+      flushSync(() => setView(scroll))
+    }
     const options = { capture: true, passive: true }
     document.addEventListener('scroll', follow, options)
     window.addEventListener('resize', follow)
     return () => {
+      clearTimeout(timer)
       document.removeEventListener('scroll', follow, options)
       window.removeEventListener('resize', follow)
     }
@@ -90,10 +114,13 @@ export const RecordRows = <Row extends Listed>({
     controlOf(group.current?.querySelector<HTMLElement>(`[data-index="${to}"]`))?.focus()
   }
 
-  const first = Math.max(0, (step - 1) * STEP)
-  const last = Math.min(rows.length, (step + 2) * STEP + Math.ceil(window.innerHeight / ROW_HEIGHT))
+  const inView = Math.min(rows.length, step * STEP)
+  const end = Math.min(rows.length, (step + 1) * STEP + rowsInView())
+  const [before, after] = [Math.max(0, inView - STEP), Math.min(rows.length, end + STEP)]
   // biome-ignore lint/correctness/useExhaustiveDependencies: only other rows are news
-  useEffect(() => onDraw?.(first, last), [first, last])
+  useEffect(() => onDraw?.(before, after), [before, after])
+  // The next leap would leave the rows around those in view unseen.
+  const [first, last] = by === 'leap' ? [inView, end] : [before, after]
 
   const kept = focused === null ? -1 : rows.findIndex(({ id }) => id === focused)
   const drawn = Array.from({ length: Math.max(0, last - first) }, (_, place) => first + place)
@@ -105,6 +132,15 @@ export const RecordRows = <Row extends Listed>({
     elements.current,
     focused,
   )
+  const elementOf = (index: number) => elements.current.get((rows[index] as Row).id) as number
+  if (by !== 'rest') {
+    // To move an element in the document costs as much as a new one, and each row has its place whatever the order.
+    // The keyboard needs the right one as soon as the list stands still.
+    const places = new Map(order.current.map((element, place) => [element, place]))
+    const placeOf = (index: number) => places.get(elementOf(index)) ?? places.size
+    drawn.sort((one, other) => placeOf(one) - placeOf(other))
+  }
+  order.current = drawn.map(elementOf)
 
   return (
     <div
@@ -126,7 +162,7 @@ export const RecordRows = <Row extends Listed>({
           // Nothing in a row moves anything outside it.
           style: { position: 'absolute', top: index * ROW_HEIGHT, height: ROW_HEIGHT, contain: 'strict' },
         }
-        return <Fragment key={elements.current.get(row.id)}>{draw(row, place)}</Fragment>
+        return <Fragment key={elementOf(index)}>{draw(row, place)}</Fragment>
       })}
     </div>
   )

@@ -32,7 +32,7 @@ export interface Records<Row extends Listed, Page = RecordPage<Row>> extends Rea
   answer?: Page
   /** Of a list that goes on as it is scrolled: its paged query. */
   next?: Parameters<typeof useNextPageSentinel>[0]
-  /** Hears which rows are drawn, the last one excluded. */
+  /** Hears which rows are drawn or soon will be, the last one excluded. */
   onDraw?: (first: number, last: number) => void
   pages?: NumberedPages
 }
