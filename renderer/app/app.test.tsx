@@ -1,5 +1,5 @@
 import { QueryClientProvider, useQuery } from '@tanstack/react-query'
-import { act, cleanup, render, screen } from '@testing-library/react'
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import { StrictMode, useState } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { RendererSession } from '../../shared/session.ts'
@@ -109,7 +109,7 @@ it('keeps the pages that live on and makes the others anew', async () => {
   await go('/inventory/I-1')
   const behind = await screen.findByTestId('ProductListPage')
   expect(behind.dataset.instance).toBe(list)
-  expect(behind.closest('[inert][aria-hidden="true"]')).not.toBeNull()
+  await waitFor(() => expect(behind.closest('[inert][aria-hidden="true"]')).not.toBeNull())
   const panel = await instance('ReadOnlyRecordDetail')
   await go('/inventory/I-1/full')
   expect(await instance('ReadOnlyRecordDetail')).toBe(panel)

@@ -1,4 +1,4 @@
-import { Activity, type ReactElement, useLayoutEffect, useRef } from 'react'
+import { Activity, type ReactElement, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import styles from './page-stack.module.css'
 
 /**
@@ -17,6 +17,21 @@ export const PageStack = ({
 }) => {
   const covered = record !== undefined
   const focused = useRef<HTMLElement>(null)
+  const [recordIsSeen, setRecordIsSeen] = useState(false)
+
+  // To make a long list inert takes the browser half as long as to draw the record, which shall not wait for it.
+  useEffect(() => {
+    if (!covered) return
+    let timer: ReturnType<typeof setTimeout>
+    const frame = requestAnimationFrame(() => {
+      timer = setTimeout(() => setRecordIsSeen(true))
+    })
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+      setRecordIsSeen(false)
+    }
+  }, [covered])
 
   useLayoutEffect(() => {
     // Whoever has gone elsewhere meanwhile keeps the focus there.
@@ -28,7 +43,7 @@ export const PageStack = ({
       <Activity mode={hidden ? 'hidden' : 'visible'}>
         <div
           className={styles.below}
-          inert={covered}
+          inert={covered && recordIsSeen}
           aria-hidden={covered || undefined}
           onFocus={({ target, currentTarget }) => {
             // Not what a layer of the page holds: that is gone with the layer.
