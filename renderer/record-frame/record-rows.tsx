@@ -1,4 +1,13 @@
-import { Fragment, type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import {
+  Fragment,
+  type KeyboardEvent,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { flushSync } from 'react-dom'
 import type { Listed } from './records-query.ts'
 
@@ -9,10 +18,11 @@ const STEP = 4
 const REST_MS = 150
 
 const rowsInView = () => Math.ceil(window.innerHeight / ROW_HEIGHT)
+const wholeStep = (row: number) => row - (row % STEP)
 
 interface View {
-  /** How many steps are above it. */
-  step: number
+  /** The first row in it, or a few before. */
+  top: number
   /** How it got there. A leap leaves none of the rows that were drawn. */
   by: 'rest' | 'scrolling' | 'leap'
 }
@@ -65,7 +75,7 @@ export const RecordRows = <Row extends Listed>({
   children: (row: Row, place: RowPlace) => ReactNode
 }) => {
   const group = useRef<HTMLDivElement>(null)
-  const [{ step, by }, setView] = useState<View>({ step: 0, by: 'rest' })
+  const [{ top, by }, setView] = useState<View>({ top: 0, by: 'rest' })
   const [focused, setFocused] = useState<string | null>(null)
   const elements = useRef<ReadonlyMap<string, number>>(new Map())
   /** The elements in the order in which they stand in the document. */
@@ -74,20 +84,25 @@ export const RecordRows = <Row extends Listed>({
   const measure = useRef((): number => 0)
   measure.current = () => {
     const hidden = Math.max(0, -(group.current?.getBoundingClientRect().top ?? 0))
-    return Math.floor(Math.min(hidden / ROW_HEIGHT, rows.length) / STEP)
+    return Math.floor(Math.min(hidden / ROW_HEIGHT, rows.length))
   }
+  const rest = useCallback(() => {
+    const top = wholeStep(measure.current())
+    setView(before => (before.by === 'rest' && before.top === top ? before : { top, by: 'rest' }))
+  }, [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: other rows may leave less to scroll
-  useLayoutEffect(() => setView(({ by }) => ({ step: measure.current(), by })), [rows])
+  useLayoutEffect(rest, [rows])
   useEffect(() => {
     const scroll = (before: View): View => {
-      const step = measure.current()
-      if (step === before.step) return before
-      return { step, by: Math.abs(step - before.step) * STEP > rowsInView() ? 'leap' : 'scrolling' }
+      const row = measure.current()
+      if (Math.abs(row - before.top) > rowsInView()) return { top: row, by: 'leap' }
+      const top = wholeStep(row)
+      return top === before.top && before.by !== 'leap' ? before : { top, by: 'scrolling' }
     }
     let timer: ReturnType<typeof setTimeout>
     const follow = () => {
       clearTimeout(timer)
-      timer = setTimeout(() => setView(({ step }) => ({ step, by: 'rest' })), REST_MS)
+      timer = setTimeout(rest, REST_MS)
       // In the same frame as the scrolling: otherwise a jump would show an empty place first.
       flushSync(() => setView(scroll))
     }
@@ -99,7 +114,7 @@ export const RecordRows = <Row extends Listed>({
       document.removeEventListener('scroll', follow, options)
       window.removeEventListener('resize', follow)
     }
-  }, [])
+  }, [rest])
 
   const move = (event: KeyboardEvent) => {
     const row = event.target instanceof HTMLElement ? event.target.closest<HTMLElement>('[data-index]') : null
@@ -114,13 +129,12 @@ export const RecordRows = <Row extends Listed>({
     controlOf(group.current?.querySelector<HTMLElement>(`[data-index="${to}"]`))?.focus()
   }
 
-  const inView = Math.min(rows.length, step * STEP)
-  const end = Math.min(rows.length, (step + 1) * STEP + rowsInView())
-  const [before, after] = [Math.max(0, inView - STEP), Math.min(rows.length, end + STEP)]
+  const before = Math.max(0, wholeStep(top) - STEP)
+  const after = Math.min(rows.length, wholeStep(top) + rowsInView() + 2 * STEP)
   // biome-ignore lint/correctness/useExhaustiveDependencies: only other rows are news
   useEffect(() => onDraw?.(before, after), [before, after])
   // The next leap would leave the rows around those in view unseen.
-  const [first, last] = by === 'leap' ? [inView, end] : [before, after]
+  const [first, last] = by === 'leap' ? [top, Math.min(rows.length, top + rowsInView() + 1)] : [before, after]
 
   const kept = focused === null ? -1 : rows.findIndex(({ id }) => id === focused)
   const drawn = Array.from({ length: Math.max(0, last - first) }, (_, place) => first + place)
