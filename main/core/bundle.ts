@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
 import nodePath from 'node:path'
 import type { ScreenResponse, Screens } from '../../platform/index.ts'
 import { errorName, type Log } from './log.ts'
@@ -75,7 +75,8 @@ export const registerRendererProtocol = (screens: Screens, folder: string, log: 
           [POLICY_HEADER]: RENDERER_CSP,
           'X-Content-Type-Options': 'nosniff',
         },
-        body: await readFile(file),
+        // Small files that the first picture waits for: the ways to and from another thread would take longest.
+        body: readFileSync(file),
       }
     } catch (failure) {
       log('warn', 'Orvanta renderer asset could not be served', { pathname, name: errorName(failure) })
