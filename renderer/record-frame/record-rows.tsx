@@ -27,6 +27,12 @@ interface View {
   by: 'rest' | 'scrolling' | 'leap'
 }
 
+const scrolledTo = (row: number, before: View): View => {
+  if (Math.abs(row - before.top) > rowsInView()) return { top: row, by: 'leap' }
+  const top = wholeStep(row)
+  return top === before.top && before.by !== 'leap' ? before : { top, by: 'scrolling' }
+}
+
 export interface RowPlace {
   'data-index': number
   'aria-rowindex': number
@@ -93,18 +99,13 @@ export const RecordRows = <Row extends Listed>({
   // biome-ignore lint/correctness/useExhaustiveDependencies: other rows may leave less to scroll
   useLayoutEffect(rest, [rows])
   useEffect(() => {
-    const scroll = (before: View): View => {
-      const row = measure.current()
-      if (Math.abs(row - before.top) > rowsInView()) return { top: row, by: 'leap' }
-      const top = wholeStep(row)
-      return top === before.top && before.by !== 'leap' ? before : { top, by: 'scrolling' }
-    }
     let timer: ReturnType<typeof setTimeout>
     const follow = () => {
       clearTimeout(timer)
       timer = setTimeout(rest, REST_MS)
       // In the same frame as the scrolling: otherwise a jump would show an empty place first.
-      flushSync(() => setView(scroll))
+      const row = measure.current()
+      flushSync(() => setView(before => scrolledTo(row, before)))
     }
     const options = { capture: true, passive: true }
     document.addEventListener('scroll', follow, options)
