@@ -8,6 +8,8 @@ import type { NavigationEntry } from './navigation.ts'
 import { isAssistantPath } from './page-places.ts'
 import styles from './sidebar.module.css'
 
+const CURRENT = '[aria-current=page]'
+
 export const Sidebar = ({
   toggle,
   rail,
@@ -28,14 +30,20 @@ export const Sidebar = ({
   const { pathname: path } = useLocation()
   const assistantIsOpen = isAssistantPath(path)
   const nav = useRef<HTMLElement>(null)
+  const shown = useRef<Element | null>(null)
 
   // In a low or zoomed window the entries scroll.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another page has another entry
   useEffect(() => {
-    const show = () => nav.current?.querySelector('[aria-current=page]')?.scrollIntoView?.({ block: 'nearest' })
-    show()
+    const show = () => nav.current?.querySelector(CURRENT)?.scrollIntoView?.({ block: 'nearest' })
     window.addEventListener('resize', show)
     return () => window.removeEventListener('resize', show)
+  }, [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page may have another entry
+  useEffect(() => {
+    const entry = nav.current?.querySelector(CURRENT) ?? null
+    // The pages within one are spared the layout that this forces.
+    if (entry !== shown.current) entry?.scrollIntoView?.({ block: 'nearest' })
+    shown.current = entry
   }, [path])
 
   return (
