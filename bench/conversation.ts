@@ -4,11 +4,11 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { Application, until } from '../e2e/running-application.ts'
-import { signedInAs, signIn } from '../e2e/sign-in-page.ts'
 import { type Services, startServices } from '../local-services/index.ts'
 import { MAX_TRANSCRIPT_MESSAGES, type VynAiStreamEvent } from '../shared/assistant/index.ts'
 import { type Figure, median, milliseconds } from './figure.ts'
 import { longestFrame, NO_FRAME_DROPPED_MS } from './frames.ts'
+import { openWorkspace } from './signed-in.ts'
 
 const ROUNDS = 5
 const MESSAGES = 1_000
@@ -116,8 +116,7 @@ export const conversationFigures = async (): Promise<Figure[]> => {
     const chatId = await switches.say('mara', TITLE)
     await application.start()
     const { page } = application
-    await signIn(application, { username: 'mara', password: services.password })
-    await signedInAs(application, 'Mara Lindqvist')
+    await openWorkspace(application, { username: 'mara', password: services.password }, 'Mara Lindqvist')
     await page.evaluate(`location.hash = '/vyn-ai'`)
     await page.locator('aside ::-p-text(Best customers)').wait()
 

@@ -3,10 +3,10 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { Application } from '../e2e/running-application.ts'
-import { signedInAs, signIn } from '../e2e/sign-in-page.ts'
 import { startServices } from '../local-services/index.ts'
 import { type Figure, median, milliseconds } from './figure.ts'
 import { NO_FRAME_DROPPED_MS } from './frames.ts'
+import { openWorkspace } from './signed-in.ts'
 
 const RECORDS = 10_000
 const ROUNDS = 5
@@ -58,8 +58,11 @@ export const recordFigures = async (): Promise<Figure[]> => {
   try {
     await application.start()
     const { page } = application
-    await signIn(application, { username: 'ines', password: services.password, workspace: 'acme' })
-    await signedInAs(application, 'Ines Okafor')
+    await openWorkspace(
+      application,
+      { username: 'ines', password: services.password, workspace: 'acme' },
+      'Ines Okafor',
+    )
     await page.evaluate(`location.hash = '/sales/invoices'`)
     await page.waitForSelector('main [role=rowgroup] button')
     const openings: number[] = []
@@ -87,7 +90,7 @@ export const recordFigures = async (): Promise<Figure[]> => {
         },
       },
     })
-    await page.locator('::-p-aria([name="Paid"][role="tab"])').click()
+    await page.locator('[role=tab] ::-p-text(Paid)').click()
     await page.locator(`::-p-text(${RECORDS} permission-visible invoices)`).wait()
     const frames: number[] = []
     for (let round = 0; round < ROUNDS; round++) frames.push(await longestFrame(page))

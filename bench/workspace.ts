@@ -3,10 +3,10 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { Application } from '../e2e/running-application.ts'
-import { signedInAs, signIn } from '../e2e/sign-in-page.ts'
 import { startServices } from '../local-services/index.ts'
 import { type Figure, median, milliseconds } from './figure.ts'
 import { longestFrame, NO_FRAME_DROPPED_MS } from './frames.ts'
+import { openWorkspace } from './signed-in.ts'
 
 const ROUNDS = 5
 const RESULTS = 1_000
@@ -79,9 +79,12 @@ export const workspaceFigures = async (): Promise<Figure[]> => {
     })
     await application.start()
     const { page } = application
-    await signIn(application, { username: 'ines', password: services.password, workspace: 'acme' })
     // With several currencies the dashboard would ask for a company first.
-    await signedInAs(application, 'Ines Okafor')
+    await openWorkspace(
+      application,
+      { username: 'ines', password: services.password, workspace: 'acme' },
+      'Ines Okafor',
+    )
     return [
       ...milliseconds({ 'change to a loaded page': await routeChange(page) }, 100),
       ...milliseconds(
