@@ -104,7 +104,7 @@ export const PickDialog = <Item,>(props: PickDialogProps<Item>) => {
       }}
     >
       <Base.Portal>
-        <Base.Backdrop className={dialog.backdrop} />
+        <Base.Backdrop className={classes(dialog.backdrop, dialog.atOnce)} />
         <Base.Popup
           ref={popup}
           aria-label={label}
