@@ -109,6 +109,9 @@ export class Conversation implements PageMessages {
       }
     })
     session.tell('Runtime.enable')
+    // Otherwise the browser notes the place of every Error in the page, and parses whole scripts again to find it. The
+    // page's libraries make some while they load. Their own stacks stay.
+    session.tell('Runtime.setMaxCallStackSizeToCapture', { size: 0 })
     session.tell('Runtime.addBinding', { name: this.binding })
     session.tell('Runtime.addBinding', { name: this.guardBinding })
   }
