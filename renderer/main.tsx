@@ -12,14 +12,15 @@ import { MissingMountPoint } from './app/state-screens.tsx'
 import { ErrorBoundary } from './kit/index.ts'
 import { queryClient } from './shell/index.ts'
 
+/** `public/font.js` has asked for the font. `document.fonts.ready` would have the page laid out here and now. */
+const fontLoaded = () =>
+  document.fonts.status === 'loaded' ||
+  new Promise(done => document.fonts.addEventListener('loadingdone', done, { once: true }))
+
 // A start without a session needs only these, and has them almost at once: then nothing flashes up before the sign-in
 // page. A stored session takes longer, and the splash shows that something happens.
 const BRIEFLY = 50
-const firstScreen = Promise.allSettled([
-  earlyRestore?.answer,
-  earlyConfig?.answer,
-  document.fonts.load('14px "IBM Plex Sans Variable"'),
-])
+const firstScreen = Promise.allSettled([earlyRestore?.answer, earlyConfig?.answer, fontLoaded()])
 const soon = Promise.race([firstScreen, new Promise(resolve => setTimeout(resolve, BRIEFLY))])
 
 const draw = () => {
