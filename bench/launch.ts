@@ -111,11 +111,11 @@ export const launchFigures = async (): Promise<Figure[]> => {
         name: 'the same, against a bare window opened by Node.js',
         value: against('opener', times),
         unit: '×',
-        limit: 1.5,
+        limit: 1.4,
       },
       { name: 'the same, against a bare window of the browser alone', value: against('browser', times), unit: '×' },
       { name: 'memory', value: median(memory.application), unit: 'MiB' },
-      { name: 'the same, against the browser alone', value: against('browser', memory), unit: '×', limit: 1.5 },
+      { name: 'the same, against the browser alone', value: against('browser', memory), unit: '×', limit: 1.25 },
     ]
   } finally {
     column.close()
