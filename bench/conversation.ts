@@ -8,7 +8,7 @@ import { type Services, startServices } from '../local-services/index.ts'
 import { MAX_TRANSCRIPT_MESSAGES, type VynAiStreamEvent } from '../shared/assistant/index.ts'
 import { type Figure, median, milliseconds } from './figure.ts'
 import { longestFrame, NO_FRAME_DROPPED_MS } from './frames.ts'
-import { openWorkspace } from './signed-in.ts'
+import { openWorkspace } from './open-workspace.ts'
 
 const ROUNDS = 5
 const MESSAGES = 1_000
@@ -116,7 +116,7 @@ export const conversationFigures = async (): Promise<Figure[]> => {
     const chatId = await switches.say('mara', TITLE)
     await application.start()
     const { page } = application
-    await openWorkspace(application, { username: 'mara', password: services.password }, 'Mara Lindqvist')
+    await openWorkspace(application, services, 'vyn', 'mara')
     await page.evaluate(`location.hash = '/vyn-ai'`)
     await page.locator('aside ::-p-text(Best customers)').wait()
 

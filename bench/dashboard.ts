@@ -4,6 +4,7 @@
 import { Application } from '../e2e/running-application.ts'
 import { startServices } from '../local-services/index.ts'
 import { type Figure, median } from './figure.ts'
+import { openWorkspace } from './open-workspace.ts'
 
 const ROUNDS = 9
 
@@ -13,14 +14,8 @@ export const dashboardFigures = async (): Promise<Figure[]> => {
   try {
     await application.start()
     const { page } = application
-    const { password, workspaces, switches } = services
-    await application.onScreen((orvanta, request) => orvanta.session.login(request), {
-      provider: 'erpnext',
-      username: 'ines@acme.test',
-      password,
-      siteUrl: workspaces[0],
-    } as const)
-    await page.reload()
+    const { switches } = services
+    await openWorkspace(application, services, 'erpnext', 'ines')
     await page.locator('::-p-text(Live data)').wait()
 
     // The store is full: each snapshot in it costs time, whichever is wanted.

@@ -6,7 +6,7 @@ import { Application } from '../e2e/running-application.ts'
 import { startServices } from '../local-services/index.ts'
 import { type Figure, median, milliseconds } from './figure.ts'
 import { NO_FRAME_DROPPED_MS } from './frames.ts'
-import { openWorkspace } from './signed-in.ts'
+import { openWorkspace } from './open-workspace.ts'
 
 const RECORDS = 10_000
 const ROUNDS = 5
@@ -58,11 +58,7 @@ export const recordFigures = async (): Promise<Figure[]> => {
   try {
     await application.start()
     const { page } = application
-    await openWorkspace(
-      application,
-      { username: 'ines', password: services.password, workspace: 'acme' },
-      'Ines Okafor',
-    )
+    await openWorkspace(application, services, 'erpnext', 'ines')
     await page.evaluate(`location.hash = '/sales/invoices'`)
     await page.waitForSelector('main [role=rowgroup] button')
     const openings: number[] = []

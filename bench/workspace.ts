@@ -6,7 +6,7 @@ import { Application } from '../e2e/running-application.ts'
 import { startServices } from '../local-services/index.ts'
 import { type Figure, median, milliseconds } from './figure.ts'
 import { longestFrame, NO_FRAME_DROPPED_MS } from './frames.ts'
-import { openWorkspace } from './signed-in.ts'
+import { openWorkspace } from './open-workspace.ts'
 
 const ROUNDS = 5
 const RESULTS = 1_000
@@ -80,11 +80,7 @@ export const workspaceFigures = async (): Promise<Figure[]> => {
     await application.start()
     const { page } = application
     // With several currencies the dashboard would ask for a company first.
-    await openWorkspace(
-      application,
-      { username: 'ines', password: services.password, workspace: 'acme' },
-      'Ines Okafor',
-    )
+    await openWorkspace(application, services, 'erpnext', 'ines')
     return [
       ...milliseconds({ 'change to a loaded page': await routeChange(page) }, 100),
       ...milliseconds(
