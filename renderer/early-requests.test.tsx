@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import type { DesktopConfig } from '../shared/config.ts'
 import { scriptBridge } from './shell/bridge.fixture.ts'
 import { erpnextSession } from './shell/sessions.fixture.ts'
 
@@ -18,11 +19,16 @@ it.each([
   expect(main.listening()).toBe(0)
 })
 
-it('asks for the configuration anew once the early answer was taken', async () => {
-  vi.resetModules()
-  const config = vi.spyOn(scriptBridge().bridge, 'config')
-  const { earlyConfig } = await import('./early-requests.ts')
-  const first = earlyConfig?.take()
+it('asks for the configuration once, and again only when that failed', async () => {
+  const answer = { version: '1.0.0' } as DesktopConfig
+  const config = vi.spyOn(scriptBridge().bridge, 'config').mockResolvedValue(answer)
+  const early = async () => {
+    vi.resetModules()
+    const { earlyConfig } = await import('./early-requests.ts')
+    return [await earlyConfig?.take(), await earlyConfig?.take()]
+  }
+  expect(await early()).toEqual([answer, answer])
   expect(config).toHaveBeenCalledOnce()
-  expect(earlyConfig?.take()).not.toBe(first)
+  config.mockRejectedValueOnce(new Error('Not now'))
+  expect(await early()).toEqual([answer, answer])
 })

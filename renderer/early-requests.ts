@@ -22,18 +22,12 @@ const restoreEarly = (session: OrvantaBridge['session']) => {
   return { answer, take }
 }
 
-/** The answer is for the first who asks; whoever comes later asks anew. */
+/** The configuration is the same as long as the application runs: one answer does for all. */
 const readConfigEarly = (bridge: Pick<OrvantaBridge, 'config'>) => {
   const answer = bridge.config()
-  // Whoever takes it hears of a failure.
+  // After a failure whoever takes it asks again.
   answer.catch(() => undefined)
-  let taken = false
-  const take = () => {
-    if (taken) return bridge.config()
-    taken = true
-    return answer
-  }
-  return { answer, take }
+  return { answer, take: () => answer.catch(() => bridge.config()) }
 }
 
 const bridge = desktopBridge()
