@@ -37,14 +37,15 @@ describe.each([
     await button(page, 'Filters').click()
     await button(page, 'Last 30 days').click()
     await page.keyboard.press('Escape')
-    for (const [path, all] of [
-      ['/sales/invoices', ofLastDays(services.book.sales)],
-      ['/purchases/invoices', ofLastDays(services.book.purchases)],
+    // "Due" has what is due today, "Overdue" hasn't.
+    for (const [path, all, lastLateDay] of [
+      ['/sales/invoices', ofLastDays(services.book.sales), today],
+      ['/purchases/invoices', ofLastDays(services.book.purchases), daysFrom(today, -1)],
     ] as const) {
       await go(page, path)
       const booked = all.filter(one => !one.draft)
       const open = (one: Sale | Purchase) => one.total - one.paid
-      const late = (one: Sale | Purchase) => one.dueDate < today
+      const late = (one: Sale | Purchase) => one.dueDate <= lastLateDay
       const expected = isPos
         ? [total(booked, one => one.paid), total(booked, open), total(booked, one => one.total)]
         : [
