@@ -50,7 +50,7 @@ const parts = {
   main: {
     from: ['main', 'platform', 'shared'],
     configs: [
-      program({ main: 'main/core/main.ts' }, 'cjs'),
+      program({ main: 'main/main.ts' }, 'cjs'),
       program({ 'speech-process': 'main/voice-worker/speech-process.ts' }, 'cjs'),
       program({ 'computer-control-helper': 'main/computer-control-helper/helper-process.ts' }, 'cjs'),
       program({ 'model-unpacker': 'main/voice/models/unpack-thread.ts' }, 'cjs'),

@@ -72,9 +72,9 @@ const features = {
 }
 
 /** Where a process begins, it chooses the platform; nobody else does. */
-const entries = ['main/core/main.ts', 'main/computer-control-helper/helper-process.ts']
-/** Start-up knows every feature. */
-const startUp = ['main/core/main.ts', 'main/core/start.ts', 'renderer/main.tsx']
+const entries = ['main/main.ts', 'main/computer-control-helper/helper-process.ts']
+/** Start-up knows every feature, and no feature knows start-up. */
+const startUp = ['main/main.ts', 'main/start.ts', 'renderer/main.tsx']
 
 /** Tests, and what several of them share. */
 const isTest = path => /\.(test|e2e)\.tsx?$|\/(scripted-[^/]+|local-pos|local-site|manual-clock)\.ts$/.test(path)
@@ -104,6 +104,7 @@ const fault = ({ from, to, typeOnly }) => {
     return null
   }
   if (!(folder in features) || featureOf(from) === featureOf(to)) return null
+  if (startUp.includes(to) && !startUp.includes(from) && !isTest(from)) return `${to} starts up: nobody imports it`
   // What lies beside the features (styles, pictures) is no feature.
   if (!/\.tsx?$/.test(to) || to.split('/').length < 3) return null
   if (startUp.includes(from) || isTest(from)) return null

@@ -1,4 +1,4 @@
-// What every feature of the main process may use of the core. Start-up (start.ts) is not among it.
+// What every feature of the main process may use of the core. The rest is for starting up.
 export { errorText } from '../../shared/failures.ts'
 export { isAttended, ScreenWatch } from './attendance.ts'
 export type {

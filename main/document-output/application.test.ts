@@ -12,7 +12,7 @@ import type { DocumentPdfOptions, DocumentPdfSnapshot } from '../../shared/docum
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import type { Asks, Gets } from '../../shared/messages.ts'
 import type { RecordPage, RecordSummary } from '../../shared/records.ts'
-import { runApplication } from '../core/start.ts'
+import { runApplication } from '../start.ts'
 
 const services = await startRoutedServices({ today: '2026-03-31' })
 let folder: string

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { Facts } from '../../platform/index.ts'
-import { createMemoryPlatform, type MemoryPlatform } from '../../platform/memory/index.ts'
-import { AuthService } from '../sign-in/index.ts'
-import { ManualClock, quiet } from './manual-clock.ts'
+import type { Facts } from '../platform/index.ts'
+import { createMemoryPlatform, type MemoryPlatform } from '../platform/memory/index.ts'
+import { ManualClock, quiet } from './core/manual-clock.ts'
+import { AuthService } from './sign-in/index.ts'
 import { runApplication } from './start.ts'
 
 // Every feature's part in the order is written down here as it is created, initialised and ended.
@@ -20,8 +20,8 @@ let documentsFail = false
 let keepsProcessAlive = false
 let initializeVoice: () => Promise<void> = async () => {}
 
-vi.mock('../voice/index.ts', async original => ({
-  ...(await original<typeof import('../voice/index.ts')>()),
+vi.mock('./voice/index.ts', async original => ({
+  ...(await original<typeof import('./voice/index.ts')>()),
   createVoiceShortcutRuntime: () => ({
     service: {
       initialize: () => {
@@ -38,7 +38,7 @@ vi.mock('../voice/index.ts', async original => ({
   registerVoiceIpc: note('local voice', note('end local voice')),
   registerLiveVoiceIpc: note('live voice', note('end live voice')),
 }))
-vi.mock('../approvals/index.ts', () => ({
+vi.mock('./approvals/index.ts', () => ({
   createApprovalRuntime: note('approvals', {
     inbox: { keepsProcessAlive: false, onStatus: () => () => {} },
     initialize: async () => void steps.push('initialise approvals'),
@@ -46,8 +46,8 @@ vi.mock('../approvals/index.ts', () => ({
     dispose: note('end approvals'),
   }),
 }))
-vi.mock('../background/index.ts', async original => {
-  const real = await original<typeof import('../background/index.ts')>()
+vi.mock('./background/index.ts', async original => {
+  const real = await original<typeof import('./background/index.ts')>()
   return {
     createDocumentWorkNotifications: note('document work', {
       initialize: async () => {
@@ -72,7 +72,7 @@ vi.mock('../background/index.ts', async original => {
     },
   }
 })
-vi.mock('../computer-control/index.ts', () => ({
+vi.mock('./computer-control/index.ts', () => ({
   createComputerControl: note('computer control', {
     service: {
       stop: async () => void steps.push('stop the running action'),
@@ -83,7 +83,7 @@ vi.mock('../computer-control/index.ts', () => ({
   }),
   registerComputerControlIpc: () => {},
 }))
-vi.mock('../updates/index.ts', () => ({
+vi.mock('./updates/index.ts', () => ({
   UpdateService: class {
     registerIpc = note('update requests')
     start = note('updates start')

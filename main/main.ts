@@ -2,11 +2,11 @@
 import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setImmediate as soon } from 'node:timers/promises'
-import { createLinuxPlatform } from '../../platform/linux/index.ts'
-import { errorText } from '../../shared/failures.ts'
-import { settings } from '../../shared/settings.ts'
-import { backgroundLaunch } from './launch.ts'
-import { createProcessLog } from './log.ts'
+import { createLinuxPlatform } from '../platform/linux/index.ts'
+import { errorText } from '../shared/failures.ts'
+import { settings } from '../shared/settings.ts'
+import { backgroundLaunch } from './core/launch.ts'
+import { createProcessLog } from './core/log.ts'
 
 const log = createProcessLog()
 process.on('unhandledRejection', failure => {

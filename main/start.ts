@@ -1,24 +1,34 @@
 import { join } from 'node:path'
-import type { Platform } from '../../platform/index.ts'
-import { errorText } from '../../shared/failures.ts'
-import { settings } from '../../shared/settings.ts'
-import type { ShortcutCommand } from '../../shared/shortcuts.ts'
-import { createApprovalRuntime } from '../approvals/index.ts'
-import { createVynAiService, RealtimeService, registerAssistant } from '../assistant/index.ts'
+import type { Platform } from '../platform/index.ts'
+import { errorText } from '../shared/failures.ts'
+import { settings } from '../shared/settings.ts'
+import type { ShortcutCommand } from '../shared/shortcuts.ts'
+import { createApprovalRuntime } from './approvals/index.ts'
+import { createVynAiService, RealtimeService, registerAssistant } from './assistant/index.ts'
 import {
   type BackgroundAiRuntime,
   createBackgroundAiRuntime,
   createDocumentWorkNotifications,
-} from '../background/index.ts'
-import { registerCommunications } from '../communications/index.ts'
-import { createComputerControl, registerComputerControlIpc } from '../computer-control/index.ts'
-import { DocumentOutputs, registerDocumentOutput } from '../document-output/index.ts'
-import { FilesService, GivenPaths, registerFilesIpc } from '../files/index.ts'
-import { ApiClient, DashboardCache, registerChosenFiles } from '../gateway/index.ts'
-import { registerVynAiMemoryIpc } from '../memories/index.ts'
-import { registerAccountDeletion, registerIpc } from '../session/index.ts'
-import { AuthService, SecureStore } from '../sign-in/index.ts'
-import { UpdateService } from '../updates/index.ts'
+} from './background/index.ts'
+import { registerCommunications } from './communications/index.ts'
+import { createComputerControl, registerComputerControlIpc } from './computer-control/index.ts'
+import { RENDERER_SCHEME, registerRendererProtocol, withPolicy } from './core/bundle.ts'
+import { type Clock, systemClock } from './core/clock.ts'
+import { type ConfigReader, createConfigReader } from './core/config.ts'
+import { StateFile } from './core/files.ts'
+import { createHttp, type Http } from './core/http.ts'
+import { backgroundLaunch, deepLinkOf, LINK_SCHEME } from './core/launch.ts'
+import type { Log } from './core/log.ts'
+import { MainWindow } from './core/main-window.ts'
+import { createApplicationMenuTemplate } from './core/menu.ts'
+import { noInput, RequestRegistry, sendEvent } from './core/requests.ts'
+import { DocumentOutputs, registerDocumentOutput } from './document-output/index.ts'
+import { FilesService, GivenPaths, registerFilesIpc } from './files/index.ts'
+import { ApiClient, DashboardCache, registerChosenFiles } from './gateway/index.ts'
+import { registerVynAiMemoryIpc } from './memories/index.ts'
+import { registerAccountDeletion, registerIpc } from './session/index.ts'
+import { AuthService, SecureStore } from './sign-in/index.ts'
+import { UpdateService } from './updates/index.ts'
 import {
   AudioSessionArbiter,
   createVoiceShortcutRuntime,
@@ -30,17 +40,7 @@ import {
   VoiceEngine,
   VoiceModelStore,
   VoiceNoteStore,
-} from '../voice/index.ts'
-import { RENDERER_SCHEME, registerRendererProtocol, withPolicy } from './bundle.ts'
-import { type Clock, systemClock } from './clock.ts'
-import { type ConfigReader, createConfigReader } from './config.ts'
-import { StateFile } from './files.ts'
-import { createHttp, type Http } from './http.ts'
-import { backgroundLaunch, deepLinkOf, LINK_SCHEME } from './launch.ts'
-import type { Log } from './log.ts'
-import { MainWindow } from './main-window.ts'
-import { createApplicationMenuTemplate } from './menu.ts'
-import { noInput, RequestRegistry, sendEvent } from './requests.ts'
+} from './voice/index.ts'
 
 /** A credential that a server has replaced and that isn't stored yet costs the user the sign-in. */
 const LONGEST_CREDENTIAL_CHANGE_MS = 15_000
