@@ -28,12 +28,14 @@ const delayOf = ({ type, reason, admission_code }: VynAiRealtimeEvent) => {
 export class ChatEvents {
   constructor(
     private readonly store: ConversationStore,
-    private readonly tracked: TrackedChats,
-    private readonly records: ChatRecords,
-    private readonly preview: LiveReply,
-    private readonly jobs: Pick<Jobs, 'apply'>,
-    private readonly service: Pick<AssistantService, 'events'>,
-    private readonly clock: Pick<Clock, 'now'>,
+    private readonly parts: {
+      tracked: TrackedChats
+      records: ChatRecords
+      preview: LiveReply
+      jobs: Pick<Jobs, 'apply'>
+      service: Pick<AssistantService, 'events'>
+      clock: Pick<Clock, 'now'>
+    },
   ) {}
 
   /** An event has come by itself. */
@@ -59,7 +61,7 @@ export class ChatEvents {
 
   /** False when the event doesn't follow what is known. One that is known already changes nothing. */
   private apply(chat: TrackedChat, event: VynAiRealtimeEvent, isReplayed = false): boolean {
-    if (!this.store.isShown || !this.tracked.holds(chat) || (chat.isOverflowed && !isReplayed)) return false
+    if (!this.store.isShown || !this.parts.tracked.holds(chat) || (chat.isOverflowed && !isReplayed)) return false
     if (event.version <= chat.version) return true
     if (event.version !== chat.version + 1) return false
     chat.version = event.version
@@ -70,26 +72,26 @@ export class ChatEvents {
   private show(event: VynAiRealtimeEvent): void {
     const { chat_id: id, type, version, execution_queued_at } = event
     const working = realtimeWorking(event)
-    this.preview.authority(id, version, working && !endings.has(type), {
+    this.parts.preview.authority(id, version, working && !endings.has(type), {
       claimed: type === 'claimed',
       settle: type === 'completed',
     })
-    if (event.job) this.jobs.apply([event.job])
+    if (event.job) this.parts.jobs.apply([event.job])
     const status = realtimeDisplayStatus(event)
     const progress = event.progress ?? this.store.get().activityByChat.get(id)?.progress ?? 0
     const activity = event.activity ?? null
     const hasProgressed = progressTypes.has(type) || progressStates.has(event.state)
-    this.records.noteActivity(id, {
+    this.parts.records.noteActivity(id, {
       working,
       status,
       progress,
       activity,
-      progressAt: hasProgressed ? this.clock.now() : undefined,
+      progressAt: hasProgressed ? this.parts.clock.now() : undefined,
       queuedSince: execution_queued_at,
       delayed: delayOf(event),
     })
-    if (failures.has(type)) this.records.noteFailure(id, event.reason)
-    this.records.patchRow(id, {
+    if (failures.has(type)) this.parts.records.noteFailure(id, event.reason)
+    this.parts.records.patchRow(id, {
       title: event.title,
       status,
       progress,
@@ -104,7 +106,7 @@ export class ChatEvents {
   }
 
   private drain(chat: TrackedChat): void {
-    if (!this.tracked.holds(chat) || chat.isOverflowed) return
+    if (!this.parts.tracked.holds(chat) || chat.isOverflowed) return
     for (const version of chat.early.keys()) if (version <= chat.version) chat.early.delete(version)
     for (;;) {
       const next = chat.early.get(chat.version + 1)
@@ -119,12 +121,12 @@ export class ChatEvents {
    * lie between, or stands in for them.
    */
   async admits(id: number, version: number | undefined): Promise<boolean> {
-    const chat = this.tracked.get(id)
+    const chat = this.parts.tracked.get(id)
     if (!this.store.isShown || !chat) return false
     if (version === undefined) return chat.version === 0
     if (version < chat.version) return false
     if (chat.isOverflowed) {
-      this.preview.clear(id)
+      this.parts.preview.clear(id)
       chat.version = version
       this.realign(chat)
       return true
@@ -138,14 +140,14 @@ export class ChatEvents {
     if (!this.isCurrent(chat) || version < chat.version) return false
     if (version === chat.version) return true
     // The events could not be had, or not all of them.
-    this.preview.clear(id)
+    this.parts.preview.clear(id)
     chat.version = version
     this.drain(chat)
     return true
   }
 
   private isCurrent(chat: TrackedChat): boolean {
-    return this.store.isShown && this.tracked.holds(chat)
+    return this.store.isShown && this.parts.tracked.holds(chat)
   }
 
   /** Brings the missing events. False when they can't be had. */
@@ -162,7 +164,7 @@ export class ChatEvents {
   private async readEvents(chat: TrackedChat): Promise<boolean> {
     for (let pages = 0; pages < MAX_REPLAY_PAGES; pages++) {
       const after = chat.version
-      const page = await this.service.events({ chatId: chat.id, afterVersion: after, limit: REPLAY_PAGE })
+      const page = await this.parts.service.events({ chatId: chat.id, afterVersion: after, limit: REPLAY_PAGE })
       if (!this.isCurrent(chat) || page.chat_id !== chat.id) return false
       if (page.reset_required) return this.beginAnew(chat, page)
       // Events that have come by themselves meanwhile may be among these: applying them again changes nothing.
@@ -200,16 +202,16 @@ export class ChatEvents {
     const { chat_id: id, working, work_state, progress, event_version, last_activity_at } = snapshot
     const { execution_id, execution_state, execution_queued_at, execution_last_progress_at } = snapshot
     const status = work_state === 'queued' || work_state === 'working' ? work_state : snapshot.status
-    this.preview.clear(id)
-    this.preview.authority(id, event_version, working)
-    this.records.noteActivity(id, {
+    this.parts.preview.clear(id)
+    this.parts.preview.authority(id, event_version, working)
+    this.parts.records.noteActivity(id, {
       working,
       status,
       progress,
       queuedSince: execution_queued_at,
       progressStamp: execution_last_progress_at ?? last_activity_at,
     })
-    this.records.patchRow(id, {
+    this.parts.records.patchRow(id, {
       status,
       progress,
       event_version,

@@ -21,13 +21,15 @@ export class ChatList {
 
   constructor(
     private readonly store: ConversationStore,
-    private readonly tracked: TrackedChats,
-    private readonly records: ChatRecords,
-    private readonly preview: LiveReply,
-    private readonly events: ChatEvents,
-    private readonly service: Pick<AssistantService, 'chats'>,
-    private readonly clock: Pick<Clock, 'now'>,
-    private readonly onRead: () => void,
+    private readonly parts: {
+      tracked: TrackedChats
+      records: ChatRecords
+      preview: LiveReply
+      events: ChatEvents
+      service: Pick<AssistantService, 'chats'>
+      clock: Pick<Clock, 'now'>
+      onRead: () => void
+    },
   ) {}
 
   /** Never fails: the rail shows what went wrong. */
@@ -46,7 +48,7 @@ export class ChatList {
       let known: number
       do {
         known = this.changes
-        const { chats } = await this.service.chats()
+        const { chats } = await this.parts.service.chats()
         if (known === this.changes) await this.take(chats)
       } while (known !== this.changes && this.store.isShown)
     } catch (failure) {
@@ -54,7 +56,7 @@ export class ChatList {
     }
     if (!this.store.isShown) return
     this.store.set({ historyError, historyLoading: false })
-    this.onRead()
+    this.parts.onRead()
   }
 
   keep(change: ChangeChats): Stop {
@@ -64,29 +66,35 @@ export class ChatList {
 
   async take(rows: readonly VynAiChatSummary[]): Promise<void> {
     if (!this.store.isShown) return
-    this.tracked.follow(
+    this.parts.tracked.follow(
       rows.map(({ id }) => id),
       this.store.get().chatId,
     )
     this.forgetUntracked()
-    const followed = rows.filter(({ id }) => this.tracked.has(id))
-    await Promise.all(followed.map(({ id, event_version }) => this.events.admits(id, event_version)))
+    const followed = rows.filter(({ id }) => this.parts.tracked.has(id))
+    await Promise.all(followed.map(({ id, event_version }) => this.parts.events.admits(id, event_version)))
     if (this.store.isShown) this.apply(rows)
   }
 
+  /** The chat's events are followed, listed or not. `isReceipted` says that the service has just confirmed it to us. */
+  follow(id: number, { isReceipted } = { isReceipted: false }): void {
+    this.parts.tracked.preserve(id, this.store.get().chatId, isReceipted)
+    this.forgetUntracked()
+  }
+
   /** Chats that are followed no more don't work either, as far as anyone can tell. */
-  forgetUntracked(): void {
+  private forgetUntracked(): void {
     const { activityByChat } = this.store.get()
-    const kept = [...activityByChat].filter(([id]) => this.tracked.has(id))
+    const kept = [...activityByChat].filter(([id]) => this.parts.tracked.has(id))
     if (kept.length < activityByChat.size) this.store.set({ activityByChat: new Map(kept) })
   }
 
   private apply(rows: readonly VynAiChatSummary[]): void {
     const { chats: shownRows, activityByChat } = this.store.get()
-    const activities = new Map([...activityByChat].filter(([id]) => this.tracked.has(id)))
+    const activities = new Map([...activityByChat].filter(([id]) => this.parts.tracked.has(id)))
     const shown = new Map(shownRows.map(row => [row.id, row]))
     const chats = rows.map(row => {
-      const chat = this.tracked.get(row.id)
+      const chat = this.parts.tracked.get(row.id)
       if (!chat) return row
       const isCurrent = row.event_version === undefined ? chat.version === 0 : row.event_version === chat.version
       if (!isCurrent) return shown.get(row.id) ?? row
@@ -103,15 +111,15 @@ export class ChatList {
       [...unlisted, ...chats],
     )
     // Without a turn the page's clock stands still, and the list is grouped by days.
-    this.store.set({ activityByChat: activities, chats: listedNow, now: this.clock.now() })
+    this.store.set({ activityByChat: activities, chats: listedNow, now: this.parts.clock.now() })
   }
 
   private takeActivity(row: VynAiChatSummary, activities: Map<number, ChatActivity>): void {
     const working = vynChatIsWorking(row)
-    this.preview.authority(row.id, row.event_version ?? 0, working)
+    this.parts.preview.authority(row.id, row.event_version ?? 0, working)
     if (!working) {
       activities.delete(row.id)
-      this.records.noteFailure(row.id, row.last_failure_reason)
+      this.parts.records.noteFailure(row.id, row.last_failure_reason)
       return
     }
     const { status, progress, activity, delayed, execution_queued_at, execution_last_progress_at } = row
@@ -123,12 +131,12 @@ export class ChatList {
       delayed,
       progressStamp: execution_last_progress_at ?? row.last_activity_at,
     }
-    activities.set(row.id, mergeChatActivity(activities.get(row.id), news, this.clock.now()))
+    activities.set(row.id, mergeChatActivity(activities.get(row.id), news, this.parts.clock.now()))
   }
 
   /** The service works on it, so it exists: the list just doesn't know it yet. */
   private unlistedRow(id: number, { status, progress }: ChatActivity): VynAiChatSummary {
-    const row = this.records.rowOf(id) ?? {
+    const row = this.parts.records.rowOf(id) ?? {
       id,
       title: `Chat ${id}`,
       created_at: null,

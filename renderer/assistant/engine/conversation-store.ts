@@ -21,6 +21,11 @@ export class ConversationStore {
     this.state.setState(patch)
   }
 
+  /** `sendKey` names the view from which a message is on its way. */
+  markSending(sendKey: string, isSending: boolean): void {
+    if (this.isShown) this.set({ sendingKeys: withMember(this.get().sendingKeys, sendKey, isSending) })
+  }
+
   readonly subscribe = (listener: (state: ConversationState, previous: ConversationState) => void): Stop =>
     this.state.subscribe(listener)
 }

@@ -62,15 +62,18 @@ export const createConversation = ({
   const tracked = new TrackedChats()
   const records = new ChatRecords(store, clock)
   const preview = new LiveReply(store, id => tracked.get(id)?.version ?? 0, clock)
-  const jobs = new Jobs(store, service, page, clock)
-  const events = new ChatEvents(store, tracked, records, preview, jobs, service, clock)
-  const list = new ChatList(store, tracked, records, preview, events, service, clock, () => followList())
-  const transcript = new Transcript(store, tracked, records, preview, events, list, service, clock)
+  const outside = { service, page, clock }
+  const jobs = new Jobs(store, outside)
+  const events = new ChatEvents(store, { ...outside, tracked, records, preview, jobs })
+  const known = { ...outside, tracked, records, preview, events }
+  const list = new ChatList(store, { ...known, onRead: () => followList() })
+  const transcript = new Transcript(store, { ...known, list })
   const settings = new SettingsReading(store, service)
   const drafts = new Drafts(heldDrafts)
-  const control = new TurnControl(store, tracked, records, preview, events, list, transcript, service, page, clock)
-  const sender = new Sender(store, records, preview, events, list, transcript, control, drafts, service, page, clock)
-  const feedback = new DocumentFeedback(store, records, events, list, transcript, control, sender, service, clock)
+  const control = new TurnControl(store, { ...known, list, transcript })
+  const turn = { ...known, list, transcript, drafts, control }
+  const sender = new Sender(store, turn)
+  const feedback = new DocumentFeedback(store, turn)
   const acceptReferences = (references: readonly VynAiReference[]): void => {
     const state = store.get()
     const all = references.reduce(withReference, state.references)
@@ -82,21 +85,8 @@ export const createConversation = ({
     page.focusComposer()
   }
   const handed = new HandedReferences(acceptReferences)
-  const opening = new Opening(
-    store,
-    tracked,
-    preview,
-    list,
-    transcript,
-    drafts,
-    handed,
-    jobs,
-    settings,
-    page,
-    transcripts,
-    clock,
-  )
-  const actions = new NoticeActions(store, list, drafts, control, sender, opening, openPath, writeClipboard, clock)
+  const opening = new Opening(store, { ...turn, handed, jobs, settings, transcripts })
+  const actions = new NoticeActions(store, { ...turn, sender, opening, openPath, writeClipboard })
   const turns = new TurnReader()
 
   /** The list may tell of a turn whose events were lost: its reply is read as well. */

@@ -12,7 +12,6 @@ import type { ConversationStore } from './conversation-store.ts'
 import { sendKeyOf } from './drafts.ts'
 import { orderMessages } from './message-order.ts'
 import type { AssistantService } from './outside.ts'
-import type { Sender } from './sending.ts'
 import type { Transcript } from './transcript.ts'
 import type { TurnControl } from './turn-control.ts'
 
@@ -20,14 +19,15 @@ import type { TurnControl } from './turn-control.ts'
 export class DocumentFeedback {
   constructor(
     private readonly store: ConversationStore,
-    private readonly records: ChatRecords,
-    private readonly events: ChatEvents,
-    private readonly list: ChatList,
-    private readonly transcript: Transcript,
-    private readonly control: TurnControl,
-    private readonly sender: Sender,
-    private readonly service: Pick<AssistantService, 'documentFeedback'>,
-    private readonly clock: Pick<Clock, 'now'>,
+    private readonly parts: {
+      records: ChatRecords
+      events: ChatEvents
+      list: ChatList
+      transcript: Transcript
+      control: TurnControl
+      service: Pick<AssistantService, 'documentFeedback'>
+      clock: Pick<Clock, 'now'>
+    },
   ) {}
 
   async submit(feedback: VynAiDocumentFeedback): Promise<VynAiFeedbackReceipt | VynAiRetryableFailure> {
@@ -40,20 +40,20 @@ export class DocumentFeedback {
       !sendingKeys.has(sendKey) &&
       !stoppingChats.has(chatId)
     if (!isReady) return { error: 'Wait for the chat to be ready before sending feedback.', retry_same_token: false }
-    this.sender.markSending(sendKey, true)
+    this.store.markSending(sendKey, true)
     try {
-      return await this.service.documentFeedback(feedback)
+      return await this.parts.service.documentFeedback(feedback)
     } finally {
-      this.sender.markSending(sendKey, false)
+      this.store.markSending(sendKey, false)
     }
   }
 
   submitted(receipt: VynAiFeedbackReceipt, text: string): void {
     if (!this.store.isShown) return
     const { chat_id, message_id, event_version } = receipt
-    this.control.expect(chat_id, event_version)
+    this.parts.control.expect(chat_id, event_version)
     const { chatId, messages } = this.store.get()
-    const created_at = new Date(this.clock.now()).toISOString()
+    const created_at = new Date(this.parts.clock.now()).toISOString()
     if (chatId === chat_id && !messages.some(({ id }) => id === message_id)) {
       const message = { id: message_id, role: 'owner', body: text, requires_owner_action: false, created_at } as const
       this.store.set({ messages: orderMessages([...messages, message]) })
@@ -66,15 +66,21 @@ export class DocumentFeedback {
     const { view } = this.store
     const isInView = () => this.store.isShown && this.store.view === view && this.store.get().chatId === chat_id
     try {
-      const isCurrent = await this.events.admits(chat_id, event_version)
+      const isCurrent = await this.parts.events.admits(chat_id, event_version)
       if (!this.store.isShown) return
       if (isCurrent) {
         const turn = { status: 'working', progress: 0 }
-        this.records.noteActivity(chat_id, { ...turn, working: true })
-        this.records.patchRow(chat_id, { ...turn, event_version, execution_id, execution_state, last_activity_at: now })
+        this.parts.records.noteActivity(chat_id, { ...turn, working: true })
+        this.parts.records.patchRow(chat_id, {
+          ...turn,
+          event_version,
+          execution_id,
+          execution_state,
+          last_activity_at: now,
+        })
       }
-      if (isInView()) await this.transcript.reconcile(chat_id)
-      await this.list.refresh()
+      if (isInView()) await this.parts.transcript.reconcile(chat_id)
+      await this.parts.list.refresh()
     } catch (failure) {
       const fallback = 'Feedback was accepted. Reconnect to see the latest response.'
       if (isInView()) this.store.set({ error: messageOf(failure, fallback) })

@@ -46,9 +46,11 @@ export class Jobs {
 
   constructor(
     private readonly store: ConversationStore,
-    private readonly service: Pick<AssistantService, 'jobs' | 'cancelJob'>,
-    private readonly page: Pick<ConversationPage, 'onJobStarted'>,
-    private readonly clock: Pick<Clock, 'after'>,
+    private readonly parts: {
+      service: Pick<AssistantService, 'jobs' | 'cancelJob'>
+      page: Pick<ConversationPage, 'onJobStarted'>
+      clock: Pick<Clock, 'after'>
+    },
   ) {}
 
   apply(incoming: readonly VynAiJob[], scope?: JobScope): void {
@@ -58,21 +60,21 @@ export class Jobs {
     const active = new Set(jobs.filter(isActiveVynAiJob).map(({ id }) => id))
     const hasStarted = [...active].some(id => !this.knownActive.has(id))
     this.knownActive = active
-    if (hasStarted) this.page.onJobStarted()
+    if (hasStarted) this.parts.page.onJobStarted()
     if (active.size === 0) this.stop()
-    else this.poll ??= this.clock.after(FALLBACK_DELAY_MS, () => void this.refreshActive())
+    else this.poll ??= this.parts.clock.after(FALLBACK_DELAY_MS, () => void this.refreshActive())
   }
 
   async load(chatId: number | null): Promise<void> {
     await this.reading('Background tasks are unavailable right now.', async () => {
-      if (chatId === null) this.apply((await this.service.jobs({ status: 'active' })).jobs)
+      if (chatId === null) this.apply((await this.parts.service.jobs({ status: 'active' })).jobs)
       else await this.loadAll(chatId)
     })
   }
 
   /** Fails with the service's sentence. */
   async cancel(jobId: number): Promise<void> {
-    this.apply([await this.service.cancelJob({ jobId })])
+    this.apply([await this.parts.service.cancelJob({ jobId })])
   }
 
   stop(): void {
@@ -82,14 +84,14 @@ export class Jobs {
 
   private async loadAll(chatId: number): Promise<void> {
     const scope = { chatId, status: 'all' } as const
-    this.apply((await this.service.jobs(scope)).jobs, scope)
+    this.apply((await this.parts.service.jobs(scope)).jobs, scope)
   }
 
   /** Events keep the jobs up to date; this finds those whose last event was lost. */
   private async refreshActive(): Promise<void> {
     const running = this.poll
     await this.reading('Background tasks could not be refreshed.', async () => {
-      const { jobs } = await this.service.jobs({ status: 'active' })
+      const { jobs } = await this.parts.service.jobs({ status: 'active' })
       this.apply(jobs)
       const listed = new Set(jobs.map(({ id }) => id))
       const vanished = this.store.get().jobs.filter(job => isActiveVynAiJob(job) && !listed.has(job.id))

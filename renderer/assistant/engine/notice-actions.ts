@@ -20,41 +20,43 @@ export class NoticeActions {
 
   constructor(
     private readonly store: ConversationStore,
-    private readonly list: ChatList,
-    private readonly drafts: Drafts,
-    private readonly control: TurnControl,
-    private readonly sender: Sender,
-    private readonly opening: Opening,
-    private readonly openPath: (path: string) => void,
-    private readonly writeClipboard: (text: string) => Promise<void>,
-    private readonly clock: Pick<Clock, 'after'>,
+    private readonly parts: {
+      list: ChatList
+      drafts: Drafts
+      control: TurnControl
+      sender: Sender
+      opening: Opening
+      openPath: (path: string) => void
+      writeClipboard: (text: string) => Promise<void>
+      clock: Pick<Clock, 'after'>
+    },
   ) {}
 
   run(action: TurnAction, message: VynAiMessage): void {
     switch (action) {
       case 'send_again':
       case 'try_again_after':
-        void this.sender.sendAgain()
+        void this.parts.sender.sendAgain()
         break
       case 'reconnect':
-        void this.list.refresh()
-        this.control.checkStatus()
+        void this.parts.list.refresh()
+        this.parts.control.checkStatus()
         break
       case 'check_status':
-        this.control.checkStatus()
+        this.parts.control.checkStatus()
         break
       case 'stop':
-        void this.control.stop()
+        void this.parts.control.stop()
         break
       case 'new_chat':
-        this.opening.startNew()
+        this.parts.opening.startNew()
         break
       case 'copy_admin_request':
       case 'contact_admin':
         void this.copyAdminRequest(message)
         break
       case 'open_approvals':
-        this.openPath('/native-approvals')
+        this.parts.openPath('/native-approvals')
         break
       case 'retry_with_guidance':
         this.retryWithGuidance(message)
@@ -86,12 +88,12 @@ export class NoticeActions {
     // The reason may be reworded. Without "Try again" it is another question, which must not vanish into a retry.
     const tryAgain = prefill.slice(0, prefill.indexOf('.'))
     const beginning = text.startsWith(tryAgain) ? tryAgain : ''
-    this.drafts.guidanceFor = chatId !== null && reply.id > 0 ? { chatId, messageId: reply.id, beginning } : null
+    this.parts.drafts.guidanceFor = chatId !== null && reply.id > 0 ? { chatId, messageId: reply.id, beginning } : null
   }
 
   whatBlocked(reply: VynAiMessage): void {
     const { blockedDetailsOpen } = this.store.get()
-    if (!reply.failure) void this.sender.send(TURN_TEXTS.blockedReply.whatBlockedFollowUp)
+    if (!reply.failure) void this.parts.sender.send(TURN_TEXTS.blockedReply.whatBlockedFollowUp)
     else
       this.store.set({
         blockedDetailsOpen: withMember(blockedDetailsOpen, reply.id, !blockedDetailsOpen.has(reply.id)),
@@ -109,7 +111,7 @@ export class NoticeActions {
   /** Marks the message as copied for a moment. */
   async copy(messageId: number, text: string, sentence: string): Promise<void> {
     try {
-      await this.writeClipboard(text)
+      await this.parts.writeClipboard(text)
     } catch {
       if (this.store.isShown) this.store.set({ error: sentence })
       return
@@ -117,7 +119,7 @@ export class NoticeActions {
     if (!this.store.isShown) return
     this.copied?.()
     this.store.set({ copiedMessage: messageId })
-    this.copied = this.clock.after(COPIED_MS, () => this.store.set({ copiedMessage: null }))
+    this.copied = this.parts.clock.after(COPIED_MS, () => this.store.set({ copiedMessage: null }))
   }
 
   stop(): void {

@@ -26,17 +26,19 @@ export class Opening {
 
   constructor(
     private readonly store: ConversationStore,
-    private readonly tracked: TrackedChats,
-    private readonly preview: LiveReply,
-    private readonly list: ChatList,
-    private readonly transcript: Transcript,
-    private readonly drafts: Drafts,
-    private readonly references: HandedReferences,
-    private readonly jobs: Jobs,
-    private readonly settings: SettingsReading,
-    private readonly page: ConversationPage,
-    private readonly transcripts: ReadTranscripts,
-    private readonly clock: Pick<Clock, 'now'>,
+    private readonly parts: {
+      tracked: TrackedChats
+      preview: LiveReply
+      list: ChatList
+      transcript: Transcript
+      drafts: Drafts
+      handed: HandedReferences
+      jobs: Jobs
+      settings: SettingsReading
+      page: ConversationPage
+      transcripts: ReadTranscripts
+      clock: Pick<Clock, 'now'>
+    },
   ) {}
 
   setRoute(chatId: number | undefined): void {
@@ -57,7 +59,7 @@ export class Opening {
     const state = this.store.get()
     const isFree = state.draft === '' && state.pendingAttachments.length === 0 && state.references.length === 0
     if (!this.store.isShown || state.chatId !== chatId || !isFree) return
-    const { draft, wasHeld } = this.drafts.take(chatId, sendKeyOf(state))
+    const { draft, wasHeld } = this.parts.drafts.take(chatId, sendKeyOf(state))
     if (wasHeld) this.store.set({ ...draft, error: NOT_SENT })
   }
 
@@ -67,18 +69,18 @@ export class Opening {
     this.store.view = {}
     this.hasFailed = false
     const viewVersion = this.store.get().viewVersion + 1
-    this.transcript.begin(patch.messages ?? [])
-    this.store.set({ messages: [], showSuperseded: false, now: this.clock.now(), ...patch, chatId, viewVersion })
-    this.page.onChatSelected(chatId)
+    this.parts.transcript.begin(patch.messages ?? [])
+    this.store.set({ messages: [], showSuperseded: false, now: this.parts.clock.now(), ...patch, chatId, viewVersion })
+    this.parts.page.onChatSelected(chatId)
   }
 
   leave(): void {
-    this.preview.clear()
+    this.parts.preview.clear()
     const { chatId, messages, chatLoading } = this.store.get()
     if (chatId === null) return
-    this.tracked.get(chatId)?.forgetTranscriptWork()
+    this.parts.tracked.get(chatId)?.forgetTranscriptWork()
     const confirmed = messages.filter(({ id }) => id > 0)
-    if (!chatLoading && confirmed.length > 0) this.transcripts.keep(chatId, confirmed)
+    if (!chatLoading && confirmed.length > 0) this.parts.transcripts.keep(chatId, confirmed)
   }
 
   async open(id: number): Promise<void> {
@@ -92,11 +94,11 @@ export class Opening {
       await this.load(id)
       return
     }
-    this.page.stopLiveVoice()
-    this.references.forget()
+    this.parts.page.stopLiveVoice()
+    this.parts.handed.forget()
     this.switchTo(id, {
-      ...this.drafts.take(id, sendKeyOf({ chatId: id, viewVersion: 0 })).draft,
-      messages: this.transcripts.of(id),
+      ...this.parts.drafts.take(id, sendKeyOf({ chatId: id, viewVersion: 0 })).draft,
+      messages: this.parts.transcripts.of(id),
       chatLoading: true,
       conversationPermission: null,
       projectPageId: null,
@@ -105,16 +107,11 @@ export class Opening {
       composerHint: '',
       error: '',
     })
-    this.follow(id, false)
-    this.page.showEnd({ instant: true })
-    this.page.onConversationChosen()
-    void this.jobs.load(id)
+    this.parts.list.follow(id)
+    this.parts.page.showEnd({ instant: true })
+    this.parts.page.onConversationChosen()
+    void this.parts.jobs.load(id)
     await this.load(id)
-  }
-
-  private follow(id: number, isReceipted: boolean): void {
-    this.tracked.preserve(id, id, isReceipted)
-    this.list.forgetUntracked()
   }
 
   private async load(id: number): Promise<void> {
@@ -122,7 +119,7 @@ export class Opening {
     const isOwner = () => this.store.isShown && this.store.get().viewVersion === viewVersion
     let isRead = false
     try {
-      const reading = await this.transcript.read(
+      const reading = await this.parts.transcript.read(
         id,
         0,
         isOwner,
@@ -130,16 +127,16 @@ export class Opening {
       )
       if (!reading) return
       const messages = orderMessages(reading.messages)
-      this.transcript.begin(messages)
+      this.parts.transcript.begin(messages)
       this.store.set({ messages })
       isRead = true
-      const chat = this.tracked.get(id)
+      const chat = this.parts.tracked.get(id)
       if (chat) chat.pulled = Math.max(chat.pulled, reading.chat.event_version ?? 0)
       const { chats, historyLoading } = this.store.get()
       const isListed = historyLoading || chats.some(chat => chat.id === id)
-      await this.transcript.takeHeader(reading, isOwner)
+      await this.parts.transcript.takeHeader(reading, isOwner)
       // Nobody but the list knows whether it is an archived one.
-      if (!isListed && isOwner()) void this.list.refresh({ anew: true })
+      if (!isListed && isOwner()) void this.parts.list.refresh({ anew: true })
     } catch (failure) {
       if (isOwner()) this.store.set({ error: messageOf(failure, 'That chat could not be opened.') })
     }
@@ -152,12 +149,12 @@ export class Opening {
   /** Events may have announced more while the transcript was read. */
   private async catchUp(id: number, isOwner: () => boolean): Promise<void> {
     const isBehind = () => {
-      const chat = this.tracked.get(id)
+      const chat = this.parts.tracked.get(id)
       return isOwner() && chat !== undefined && !chat.followUp && chat.wanted > chat.pulled
     }
     try {
-      if (isBehind()) await this.transcript.reconcile(id)
-      if (isBehind()) await this.transcript.reconcile(id)
+      if (isBehind()) await this.parts.transcript.reconcile(id)
+      if (isBehind()) await this.parts.transcript.reconcile(id)
     } catch (failure) {
       if (isOwner()) this.store.set({ error: messageOf(failure, NOT_RECONCILED) })
     }
@@ -166,19 +163,19 @@ export class Opening {
   startNew({ projectId }: { projectId?: number | null } = {}): void {
     if (!this.store.isShown) return
     this.ignoredRoute = this.route
-    this.page.stopLiveVoice()
-    this.references.forget()
+    this.parts.page.stopLiveVoice()
+    this.parts.handed.forget()
     const state = this.store.get()
     const { projectPageId, chatId, chats, viewVersion } = state
     // What has just come back isn't thrown away by the second click of a double one.
     if (chatId === null && state.error === NOT_SENT) {
       const { draft, pendingAttachments, references } = state
-      this.drafts.hold(null, sendKeyOf(state), { draft, pendingAttachments, references })
+      this.parts.drafts.hold(null, sendKeyOf(state), { draft, pendingAttachments, references })
     }
     const here = projectPageId ?? chats.find(({ id }) => id === chatId)?.project_id ?? null
     const wanted = projectId === undefined ? here : projectId
-    const draftProjectId = wanted !== null && this.page.isProject(wanted) ? wanted : null
-    const { draft, wasHeld } = this.drafts.take(null, sendKeyOf({ chatId: null, viewVersion: viewVersion + 1 }))
+    const draftProjectId = wanted !== null && this.parts.page.isProject(wanted) ? wanted : null
+    const { draft, wasHeld } = this.parts.drafts.take(null, sendKeyOf({ chatId: null, viewVersion: viewVersion + 1 }))
     this.switchTo(null, {
       ...draft,
       chatLoading: false,
@@ -186,10 +183,10 @@ export class Opening {
       draftProjectId,
       error: wasHeld ? NOT_SENT : '',
     })
-    if (draftProjectId !== null) this.page.expandProject(draftProjectId)
-    this.page.showEnd({ instant: false })
-    this.page.onConversationChosen()
-    void this.settings.refreshSkills()
+    if (draftProjectId !== null) this.parts.page.expandProject(draftProjectId)
+    this.parts.page.showEnd({ instant: false })
+    this.parts.page.onConversationChosen()
+    void this.parts.settings.refreshSkills()
   }
 
   /** The page shows the chat in which a live voice session runs. What is being written stays in the composer. */
@@ -197,18 +194,22 @@ export class Opening {
     if (!this.store.isShown) return
     if (id !== this.store.get().chatId) {
       this.switchTo(id, { conversationPermission: { chatId: id, mode: this.voicePermission() }, chatLoading: false })
-      this.page.showEnd({ instant: true })
+      this.parts.page.showEnd({ instant: true })
     }
-    this.follow(id, true)
-    this.transcript.demand(id)
-    this.transcript.showFailure(this.transcript.reconcile(id), id, 'The live voice chat could not be refreshed.')
-    void this.list.refresh()
+    this.parts.list.follow(id, { isReceipted: true })
+    this.parts.transcript.demand(id)
+    this.parts.transcript.showFailure(
+      this.parts.transcript.reconcile(id),
+      id,
+      'The live voice chat could not be refreshed.',
+    )
+    void this.parts.list.refresh()
   }
 
   /** The mode in which the session was started: that of the chat shown then, else the composer's. */
   private voicePermission() {
     const { chatId, conversationPermission } = this.store.get()
     const held = conversationPermission?.chatId === chatId ? conversationPermission?.mode : undefined
-    return held ?? this.page.permissionMode()
+    return held ?? this.parts.page.permissionMode()
   }
 }

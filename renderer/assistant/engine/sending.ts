@@ -41,16 +41,18 @@ export class Sender {
 
   constructor(
     private readonly store: ConversationStore,
-    private readonly records: ChatRecords,
-    private readonly preview: LiveReply,
-    private readonly events: ChatEvents,
-    private readonly list: ChatList,
-    private readonly transcript: Transcript,
-    private readonly control: TurnControl,
-    private readonly drafts: Drafts,
-    private readonly service: Pick<AssistantService, 'send'>,
-    private readonly page: ConversationPage,
-    private readonly clock: Pick<Clock, 'now'>,
+    private readonly parts: {
+      records: ChatRecords
+      preview: LiveReply
+      events: ChatEvents
+      list: ChatList
+      transcript: Transcript
+      control: TurnControl
+      drafts: Drafts
+      service: Pick<AssistantService, 'send'>
+      page: ConversationPage
+      clock: Pick<Clock, 'now'>
+    },
   ) {}
 
   /** The composer's message, or the text alone. */
@@ -69,9 +71,9 @@ export class Sender {
     // The file belongs to this message.
     if (isComposed && uploadingAttachment) return
     this.store.set({ composerHint: '' })
-    const blocked = isComposed && state.retrying === null && !this.control.isBusy ? this.guidedReply(body) : null
-    const { guidanceFor } = this.drafts
-    this.drafts.guidanceFor = null
+    const blocked = isComposed && state.retrying === null && !this.parts.control.isBusy ? this.guidedReply(body) : null
+    const { guidanceFor } = this.parts.drafts
+    this.parts.drafts.guidanceFor = null
     if (blocked) await this.retryWith(blocked, body, guidanceFor)
     else await this.deliver(this.begin(body, isComposed))
   }
@@ -82,21 +84,16 @@ export class Sender {
     const body = lastOwnerBody(state.messages)
     const sendKey = sendKeyOf(state)
     if (body === '' || state.sendingKeys.has(sendKey)) return
-    this.drafts.forgetAttempt(sendKey)
+    this.parts.drafts.forgetAttempt(sendKey)
     const { view } = this.store
-    await this.control.stop()
+    await this.parts.control.stop()
     if (this.store.isShown && this.store.view === view) await this.send(body)
-  }
-
-  markSending(sendKey: string, isSending: boolean): void {
-    if (this.store.isShown)
-      this.store.set({ sendingKeys: withMember(this.store.get().sendingKeys, sendKey, isSending) })
   }
 
   /** The reply that the composer's message is meant for, when it can still be retried. */
   private guidedReply(body: string): VynAiMessage | null {
     const state = this.store.get()
-    const target = this.drafts.guidanceFor
+    const target = this.parts.drafts.guidanceFor
     if (target === null || target.chatId !== state.chatId || !body.startsWith(target.beginning)) return null
     const reply = state.messages.find(({ id, role }) => id === target.messageId && role === 'vyn')
     if (!reply || reply.superseded_at) return null
@@ -107,7 +104,7 @@ export class Sender {
     const { chatId } = this.store.get()
     this.store.set({ draft: '', pendingCaret: null })
     const mode = vynAiFailureLeftRecordsUnchanged(reply.failure) ? 'retry_only' : 'rollback_and_retry'
-    const isAccepted = await this.control.retry(reply, mode, guidance)
+    const isAccepted = await this.parts.control.retry(reply, mode, guidance)
     const state = this.store.get()
     if (isAccepted || chatId === null) return
     // Something else is shown or being written: this comes back after it.
@@ -115,12 +112,12 @@ export class Sender {
       this.holdText(chatId, guidance)
       return
     }
-    this.drafts.guidanceFor = guidanceFor
+    this.parts.drafts.guidanceFor = guidanceFor
     this.store.set({ draft: guidance })
   }
 
   private holdText(chatId: number | null, draft: string, sendKey = `chat:${chatId}`): void {
-    if (draft !== '') this.drafts.hold(chatId, sendKey, { draft, pendingAttachments: [], references: [] })
+    if (draft !== '') this.parts.drafts.hold(chatId, sendKey, { draft, pendingAttachments: [], references: [] })
   }
 
   private begin(body: string, isComposed: boolean): Sending {
@@ -128,13 +125,13 @@ export class Sender {
     const { chatId, draftProjectId, activityByChat } = state
     const attachments = isComposed ? state.pendingAttachments : []
     const references = isComposed ? state.references : []
-    const permissionMode = this.page.permissionMode()
+    const permissionMode = this.parts.page.permissionMode()
     const sendKey = sendKeyOf(state)
     const signature = signatureOf(chatId, permissionMode, body, attachments, references)
-    const clientToken = this.drafts.tokenFor(sendKey, signature)
+    const clientToken = this.parts.drafts.tokenFor(sendKey, signature)
     const title = beginning(body || attachments[0]?.name || 'Vyn AI chat', MAX_CHAT_TITLE_LENGTH)
 
-    const now = this.clock.now()
+    const now = this.parts.clock.now()
     this.lastOptimisticId = Math.min(-now, this.lastOptimisticId - 1)
     const message: VynAiMessage = {
       id: this.lastOptimisticId,
@@ -145,8 +142,8 @@ export class Sender {
       ...(attachments.length > 0 && { attachments: [...attachments] }),
       ...(references.length > 0 && { references: [...references] }),
     }
-    this.page.showEnd()
-    this.preview.beginSend(chatId)
+    this.parts.page.showEnd()
+    this.parts.preview.beginSend(chatId)
     this.store.set({
       error: '',
       sendingKeys: withMember(state.sendingKeys, sendKey, true),
@@ -174,12 +171,12 @@ export class Sender {
   }
 
   private async deliver(sending: Sending): Promise<void> {
-    const answer = await this.service.send(sending.input).catch(failure => ({
+    const answer = await this.parts.service.send(sending.input).catch(failure => ({
       error: messageOf(failure, ''),
       retry_same_token: true,
     }))
     const isFailure = 'error' in answer
-    if (!isFailure || !answer.retry_same_token) this.drafts.forgetAttempt(sending.sendKey)
+    if (!isFailure || !answer.retry_same_token) this.parts.drafts.forgetAttempt(sending.sendKey)
     if (isFailure) this.failed(sending, answer.error || 'Vyn AI could not accept that message.')
     else if (this.store.isShown) await this.accepted(sending, answer)
   }
@@ -190,19 +187,19 @@ export class Sender {
 
   private async accepted(sending: Sending, receipt: VynAiSendReceipt): Promise<void> {
     const { chat_id, message_id, event_version } = receipt
-    if (this.isInView(sending)) this.preview.confirmSend(chat_id, message_id, event_version ?? 0)
-    this.control.expect(chat_id, event_version)
-    const isCurrent = await this.events.admits(chat_id, event_version)
+    if (this.isInView(sending)) this.parts.preview.confirmSend(chat_id, message_id, event_version ?? 0)
+    this.parts.control.expect(chat_id, event_version)
+    const isCurrent = await this.parts.events.admits(chat_id, event_version)
     if (!this.store.isShown) return
-    this.markSending(sending.sendKey, false)
+    this.store.markSending(sending.sendKey, false)
     if (isCurrent) this.takeReceipt(sending, receipt)
     const { projectId } = sending.input
     if (projectId !== undefined) {
-      this.page.expandProject(projectId)
-      this.page.refreshProjects()
+      this.parts.page.expandProject(projectId)
+      this.parts.page.refreshProjects()
     }
     if (this.isInView(sending)) this.confirm(sending, receipt, isCurrent)
-    this.store.set({ now: this.clock.now() })
+    this.store.set({ now: this.parts.clock.now() })
     await this.followUp(sending, chat_id)
   }
 
@@ -210,8 +207,8 @@ export class Sender {
     const { chat_id, event_version, execution_id, execution_state } = receipt
     const status = isQueued ? 'queued' : 'working'
     const progress = this.store.get().activityByChat.get(chat_id)?.progress ?? 0
-    this.records.noteActivity(chat_id, { working: true, status, progress })
-    this.records.patchRow(chat_id, {
+    this.parts.records.noteActivity(chat_id, { working: true, status, progress })
+    this.parts.records.patchRow(chat_id, {
       permission_mode: modeOf(receipt),
       title: input.title,
       status,
@@ -219,7 +216,7 @@ export class Sender {
       event_version,
       execution_id,
       execution_state,
-      last_activity_at: new Date(this.clock.now()).toISOString(),
+      last_activity_at: new Date(this.parts.clock.now()).toISOString(),
       ...(chatId === null && { project_id: input.projectId ?? null }),
     })
   }
@@ -235,13 +232,13 @@ export class Sender {
     const mode = modeOf(receipt)
     this.store.set({ chatId: chat_id, messages: orderMessages(confirmed) })
     if (isCurrent) this.store.set({ conversationPermission: mode ? { chatId: chat_id, mode } : null })
-    if (chatId !== chat_id) this.page.onChatSelected(chat_id)
+    if (chatId !== chat_id) this.parts.page.onChatSelected(chat_id)
   }
 
   private async followUp(sending: Sending, chatId: number): Promise<void> {
     try {
-      if (this.isInView(sending)) await this.transcript.reconcile(chatId)
-      await this.list.refresh()
+      if (this.isInView(sending)) await this.parts.transcript.reconcile(chatId)
+      await this.parts.list.refresh()
     } catch (failure) {
       if (this.isInView(sending)) this.store.set({ error: messageOf(failure, 'Vyn AI stopped responding.') })
     }
@@ -249,12 +246,12 @@ export class Sender {
 
   private failed(sending: Sending, error: string): void {
     const { composed, optimisticId, chatId, sendKey } = sending
-    this.markSending(sendKey, false)
+    this.store.markSending(sendKey, false)
     if (!this.isInView(sending)) {
-      if (composed) this.drafts.hold(chatId, sendKey, composed)
+      if (composed) this.parts.drafts.hold(chatId, sendKey, composed)
       return
     }
-    this.preview.clear()
+    this.parts.preview.clear()
     const { messages, draft, pendingAttachments, references } = this.store.get()
     // The next message is being written: this one comes back after it.
     if (composed && draft.trim() !== '') this.holdText(chatId, composed.draft, sendKey)

@@ -34,24 +34,26 @@ export class Transcript {
 
   constructor(
     private readonly store: ConversationStore,
-    private readonly tracked: TrackedChats,
-    private readonly records: ChatRecords,
-    private readonly preview: LiveReply,
-    private readonly events: ChatEvents,
-    private readonly list: ChatList,
-    private readonly service: Pick<AssistantService, 'messages'>,
-    private readonly clock: Pick<Clock, 'after'>,
+    private readonly parts: {
+      tracked: TrackedChats
+      records: ChatRecords
+      preview: LiveReply
+      events: ChatEvents
+      list: ChatList
+      service: Pick<AssistantService, 'messages'>
+      clock: Pick<Clock, 'after'>
+    },
   ) {}
 
   /** Someone knows of this version. */
   want(id: number, version: number | undefined): void {
-    const chat = this.tracked.get(id)
+    const chat = this.parts.tracked.get(id)
     if (chat && version !== undefined) chat.wanted = Math.max(chat.wanted, version)
   }
 
   /** The next reconciliation reads the transcript whatever the versions say. */
   demand(id: number): void {
-    const chat = this.tracked.get(id)
+    const chat = this.parts.tracked.get(id)
     if (chat) chat.demand = ++this.demands
   }
 
@@ -67,7 +69,7 @@ export class Transcript {
     const messages: VynAiMessage[] = []
     for (let pages = 0; pages < MAX_PAGES; pages++) {
       if (!isOwner()) return null
-      const page = await this.service.messages(after > 0 ? { chatId: id, after } : { chatId: id })
+      const page = await this.parts.service.messages(after > 0 ? { chatId: id, after } : { chatId: id })
       if (!isOwner()) return null
       for (const message of page.messages) messages.push(message)
       if (page.messages.length < MAX_TRANSCRIPT_MESSAGES) return { chat: page.chat, messages }
@@ -81,16 +83,16 @@ export class Transcript {
   /** Takes over what the transcript says of the chat itself, unless more is known already. */
   async takeHeader({ chat, messages }: Reading, isOwner: () => boolean): Promise<boolean> {
     const { id, event_version, working, status, progress, activity, delayed } = chat
-    const isCurrent = await this.events.admits(id, event_version)
+    const isCurrent = await this.parts.events.admits(id, event_version)
     if (!isCurrent || !isOwner()) return false
     const { execution_id, execution_state, queued_since, permission_mode, last_failure_reason } = chat
     const newest = messages.at(-1)?.created_at
-    this.preview.authority(id, event_version ?? 0, working)
+    this.parts.preview.authority(id, event_version ?? 0, working)
     this.store.set({
       messages: applyChatActivitySnapshot(this.store.get().messages, chat.activity_snapshot),
       conversationPermission: this.permissionOf(id, permission_mode),
     })
-    this.records.noteActivity(id, {
+    this.parts.records.noteActivity(id, {
       working,
       status,
       progress,
@@ -99,8 +101,8 @@ export class Transcript {
       delayed,
       progressStamp: chat.execution_last_progress_at ?? chat.last_activity_at ?? newest ?? null,
     })
-    this.records.noteFailure(id, last_failure_reason)
-    this.records.patchRow(id, {
+    this.parts.records.noteFailure(id, last_failure_reason)
+    this.parts.records.patchRow(id, {
       title: chat.title,
       permission_mode,
       status,
@@ -135,7 +137,7 @@ export class Transcript {
     const isTaken = await this.takeHeader(reading, isOwner)
     if (isTaken && !reading.chat.working && chat.isListBehind && isOwner()) {
       chat.isListBehind = false
-      void this.list.refresh()
+      void this.parts.list.refresh()
     }
     return isOwner() ? { version: reading.chat.event_version } : null
   }
@@ -151,15 +153,15 @@ export class Transcript {
    */
   reconcile(id: number, { isListFresh = false } = {}): Promise<void> {
     if (!this.store.isShown) return Promise.resolve()
-    const chat = this.tracked.get(id)
-    if (!chat) return this.list.refresh()
+    const chat = this.parts.tracked.get(id)
+    if (!chat) return this.parts.list.refresh()
     if (!isListFresh) chat.isListBehind = true
     return chat.followUp ? Promise.resolve() : this.run(chat, MAX_PULLS)
   }
 
   private run(chat: TrackedChat, maxPulls: number): Promise<void> {
     if (chat.reconciliation) return chat.reconciliation
-    const isOwner = () => this.store.isShown && this.tracked.holds(chat) && chat.reconciliation === running
+    const isOwner = () => this.store.isShown && this.parts.tracked.holds(chat) && chat.reconciliation === running
     // The event that started it is handled to its end first.
     const running: Promise<void> = Promise.resolve()
       .then(() => (isOwner() ? this.bringUpToDate(chat, maxPulls, isOwner) : undefined))
@@ -178,11 +180,11 @@ export class Transcript {
 
   private async bringUpToDate(chat: TrackedChat, maxPulls: number, isOwner: () => boolean): Promise<void> {
     if (chat.isOverflowed || chat.early.size > 0) {
-      const isReplayed = await this.events.replay(chat)
+      const isReplayed = await this.parts.events.replay(chat)
       if (!isOwner()) return
       if (!isReplayed) {
-        this.events.overflow(chat)
-        await this.list.refresh()
+        this.parts.events.overflow(chat)
+        await this.parts.list.refresh()
         chat.isListBehind = false
         if (!isOwner()) return
       }
@@ -207,7 +209,7 @@ export class Transcript {
     const isPlanned = plannedFor.wanted >= wanted && plannedFor.demand >= demand
     if (!this.mayPull(chat) || isPlanned || chat.followUp) return
     chat.plannedFor = { wanted, demand }
-    chat.followUp = this.clock.after(FOLLOW_UP_DELAY_MS, () => {
+    chat.followUp = this.parts.clock.after(FOLLOW_UP_DELAY_MS, () => {
       chat.followUp = null
       if (this.mayPull(chat)) this.showFailure(this.run(chat, 1), chat.id, NOT_RECONCILED)
       else if (chat.owesPull) chat.plannedFor = { wanted: 0, demand: 0 }
@@ -216,7 +218,7 @@ export class Transcript {
 
   private mayPull(chat: TrackedChat): boolean {
     const { chatId, chatLoading } = this.store.get()
-    return this.store.isShown && this.tracked.holds(chat) && chatId === chat.id && !chatLoading && chat.owesPull
+    return this.store.isShown && this.parts.tracked.holds(chat) && chatId === chat.id && !chatLoading && chat.owesPull
   }
 
   /** The page's notice tells of it, as long as the chat is open. */

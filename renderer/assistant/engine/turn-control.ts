@@ -10,21 +10,21 @@ import { type ConversationStore, withMember } from './conversation-store.ts'
 import { sendKeyOf } from './drafts.ts'
 import type { LiveReply } from './live-reply.ts'
 import type { AssistantService, ConversationPage } from './outside.ts'
-import type { TrackedChats } from './tracked-chats.ts'
 import type { Transcript } from './transcript.ts'
 
 export class TurnControl {
   constructor(
     private readonly store: ConversationStore,
-    private readonly tracked: TrackedChats,
-    private readonly records: ChatRecords,
-    private readonly preview: LiveReply,
-    private readonly events: ChatEvents,
-    private readonly list: ChatList,
-    private readonly transcript: Transcript,
-    private readonly service: Pick<AssistantService, 'cancel' | 'retryMessage'>,
-    private readonly page: Pick<ConversationPage, 'stopReading'>,
-    private readonly clock: Pick<Clock, 'now'>,
+    private readonly parts: {
+      records: ChatRecords
+      preview: LiveReply
+      events: ChatEvents
+      list: ChatList
+      transcript: Transcript
+      service: Pick<AssistantService, 'cancel' | 'retryMessage'>
+      page: Pick<ConversationPage, 'stopReading'>
+      clock: Pick<Clock, 'now'>
+    },
   ) {}
 
   get isBusy(): boolean {
@@ -35,28 +35,27 @@ export class TurnControl {
 
   /** The service has accepted something for this chat: its next events are awaited, and its transcript will be read. */
   expect(chatId: number, version: number | undefined): void {
-    this.tracked.preserve(chatId, this.store.get().chatId, true)
-    this.list.forgetUntracked()
-    this.transcript.demand(chatId)
-    this.transcript.want(chatId, version)
+    this.parts.list.follow(chatId, { isReceipted: true })
+    this.parts.transcript.demand(chatId)
+    this.parts.transcript.want(chatId, version)
   }
 
   async stop(): Promise<void> {
     const { chatId, activityByChat, stoppingChats, viewVersion } = this.store.get()
     if (chatId === null || !activityByChat.has(chatId) || stoppingChats.has(chatId)) return
     const isSameView = () => this.store.get().chatId === chatId && this.store.get().viewVersion === viewVersion
-    this.page.stopReading()
-    this.preview.interrupt(chatId)
+    this.parts.page.stopReading()
+    this.parts.preview.interrupt(chatId)
     this.markStopping(chatId, true)
     this.store.set({ error: '' })
     try {
-      const receipt = await this.service.cancel({ chatId })
-      const isCurrent = await this.events.admits(chatId, receipt.event_version)
+      const receipt = await this.parts.service.cancel({ chatId })
+      const isCurrent = await this.parts.events.admits(chatId, receipt.event_version)
       if (!this.store.isShown) return
       if (isCurrent) {
         const { status, progress, event_version, execution_id, execution_state } = receipt
-        this.records.noteActivity(chatId, { working: false, status, progress })
-        this.records.patchRow(chatId, { status, progress, event_version, execution_id, execution_state })
+        this.parts.records.noteActivity(chatId, { working: false, status, progress })
+        this.parts.records.patchRow(chatId, { status, progress, event_version, execution_id, execution_state })
       }
       if (isSameView()) this.endReads(chatId)
     } catch (failure) {
@@ -87,7 +86,7 @@ export class TurnControl {
     const setAside = new Set(messages.filter(({ id }) => id >= reply.id).map(({ id }) => id))
     this.store.set({ retrying: reply.id, error: '' })
     try {
-      const receipt = await this.service.retryMessage({
+      const receipt = await this.parts.service.retryMessage({
         chatId,
         messageId: reply.id,
         mode,
@@ -108,7 +107,7 @@ export class TurnControl {
     setAside: ReadonlySet<number>,
     { chat_id = openChat, event_version }: { chat_id?: number; event_version?: number },
   ): Promise<void> {
-    const now = new Date(this.clock.now()).toISOString()
+    const now = new Date(this.parts.clock.now()).toISOString()
     this.store.set({
       showSuperseded: false,
       messages: this.store
@@ -118,17 +117,21 @@ export class TurnControl {
         ),
     })
     this.expect(chat_id, event_version)
-    if (!(await this.events.admits(chat_id, event_version)) || !this.store.isShown) return
+    if (!(await this.parts.events.admits(chat_id, event_version)) || !this.store.isShown) return
     const turn = { status: 'working', progress: 0 }
-    this.records.noteActivity(chat_id, { ...turn, working: true })
-    this.records.patchRow(chat_id, { ...turn, event_version, last_activity_at: now })
+    this.parts.records.noteActivity(chat_id, { ...turn, working: true })
+    this.parts.records.patchRow(chat_id, { ...turn, event_version, last_activity_at: now })
   }
 
   checkStatus(chatId = this.store.get().chatId): void {
     if (chatId === null) return
     this.store.set({ error: '' })
-    this.transcript.demand(chatId)
-    this.transcript.showFailure(this.transcript.reconcile(chatId), chatId, 'Vyn AI state could not be checked.')
-    void this.list.refresh()
+    this.parts.transcript.demand(chatId)
+    this.parts.transcript.showFailure(
+      this.parts.transcript.reconcile(chatId),
+      chatId,
+      'Vyn AI state could not be checked.',
+    )
+    void this.parts.list.refresh()
   }
 }
