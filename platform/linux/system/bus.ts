@@ -33,6 +33,8 @@ const DAEMON: BusObject = {
   interface: 'org.freedesktop.DBus',
 }
 
+const OWNER_CHANGE = { interface: DAEMON.interface, member: 'NameOwnerChanged' }
+
 /** One D-Bus connection, made when first needed. Where there is no bus, every call rejects soon. */
 export class Bus {
   private connecting: Promise<Connection> | null = null
@@ -77,31 +79,34 @@ export class Bus {
     return (value as { value?: unknown } | undefined)?.value
   }
 
-  /** Listens once the promise has resolved; what comes is delivered after the answers that came before it. */
-  async onSignal(match: SignalMatch, listener: (body: unknown[], message: Message) => void): Promise<Stop> {
-    const { bus, library } = await this.connect()
-    const { SIGNAL } = library.MessageType
+  /**
+   * Listens to the owner of a name alone: every program of the session can send a signal that looks the same. It
+   * listens once the promise has resolved; what comes is delivered after the answers that came before it.
+   */
+  async onSignal(from: string, match: SignalMatch, listener: (body: unknown[]) => void): Promise<Stop> {
+    let owner: unknown
     let listening = true
-    const hear = (message: Message) => {
-      if (message.type !== SIGNAL || message.member !== match.member) return
-      if (match.interface !== undefined && message.interface !== match.interface) return
-      if (match.path !== undefined && message.path !== match.path) return
-      setImmediate(() => {
-        if (listening) listener(message.body, message)
-      })
-    }
-    const rule = Object.entries({ type: 'signal', ...match })
-      .map(([key, value]) => `${key}='${value}'`)
-      .join(',')
-    bus.on('message', hear)
+    const stops = [
+      await this.hear(DAEMON.name, OWNER_CHANGE, ({ body: [name, , next], sender }) => {
+        if (sender === DAEMON.name && name === from) owner = next
+      }),
+    ]
     const stop = () => {
-      if (!listening) return
       listening = false
-      bus.off('message', hear)
-      this.call(DAEMON, 'RemoveMatch', 's', [rule]).catch(() => undefined) // The bus has gone, and its rules with it.
+      for (const end of stops) end()
     }
     try {
-      await this.call(DAEMON, 'AddMatch', 's', [rule])
+      const [found] = await this.call(DAEMON, 'GetNameOwner', 's', [from]).catch(() => ['']) // It may come yet.
+      // What was told meanwhile is newer.
+      owner ??= found
+      stops.push(
+        await this.hear(from, match, ({ body, sender }) => {
+          if (sender !== owner) return
+          setImmediate(() => {
+            if (listening) listener(body)
+          })
+        }),
+      )
     } catch (failure) {
       stop()
       throw failure
@@ -111,7 +116,7 @@ export class Bus {
 
   /** Tells when the program that owns a name leaves the bus or comes to it. */
   onOwner(name: string, listener: (present: boolean) => void): Promise<Stop> {
-    return this.onSignal({ interface: DAEMON.interface, member: 'NameOwnerChanged' }, ([changed, , owner]) => {
+    return this.onSignal(DAEMON.name, OWNER_CHANGE, ([changed, , owner]) => {
       if (changed === name) listener(owner !== '')
     })
   }
@@ -124,12 +129,43 @@ export class Bus {
     )
   }
 
+  /** Everything of this form that reaches the connection. The bus delivers more than what was asked for. */
+  private async hear(from: string, match: SignalMatch, listener: (message: Message) => void): Promise<Stop> {
+    const { bus, library } = await this.connect()
+    const { SIGNAL } = library.MessageType
+    const hear = (message: Message) => {
+      if (message.type !== SIGNAL || message.member !== match.member) return
+      if (match.interface !== undefined && message.interface !== match.interface) return
+      if (match.path === undefined || message.path === match.path) listener(message)
+    }
+    const rule = Object.entries({ type: 'signal', sender: from, ...match })
+      .map(([key, value]) => `${key}='${value}'`)
+      .join(',')
+    bus.on('message', hear)
+    let hearing = true
+    const stop = () => {
+      if (!hearing) return
+      hearing = false
+      bus.off('message', hear)
+      this.call(DAEMON, 'RemoveMatch', 's', [rule]).catch(() => undefined) // The bus has gone, and its rules with it.
+    }
+    try {
+      await this.call(DAEMON, 'AddMatch', 's', [rule])
+    } catch (failure) {
+      stop()
+      throw failure
+    }
+    return stop
+  }
+
   private async open(): Promise<Connection> {
     const { address } = this
     if (this.closed || !address) throw new Error('There is no message bus.')
     const library = await import('@jellybrick/dbus-next')
     const bus = library.sessionBus({ busAddress: address })
     const failures: EventEmitter = bus as unknown as EventEmitter
+    // Each signal that is waited for has two.
+    failures.setMaxListeners(0)
     const send = bus.send.bind(bus)
     bus.send = message => {
       try {

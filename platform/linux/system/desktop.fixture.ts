@@ -187,6 +187,21 @@ export const startDesktop = async () => {
       const [name, signature, detail] = details[act]
       await signal(NOTIFICATIONS, NOTIFICATIONS.name, name, signature, [new Variant('u', id), detail])
     },
+    /** Another program of the session sends these: to all, and to each by itself. */
+    async forge(signals: [from: string, member: string, signature: string, body: unknown[]][]) {
+      const stranger = new Bus(environment.DBUS_SESSION_BUS_ADDRESS)
+      const { bus: sender } = await stranger.connect()
+      const [names] = (await stranger.call(DAEMON, 'ListNames')) as [string[]]
+      for (const [from, member, signature, body] of signals)
+        for (const destination of [undefined, ...names.filter(name => name.startsWith(':'))]) {
+          const message = Message.newSignal(`/${from.replaceAll('.', '/')}`, from, member, signature, body)
+          if (destination !== undefined) message.destination = destination
+          sender.send(message)
+        }
+      // Answered once the bus has taken all of them.
+      await stranger.call(DAEMON, 'GetId')
+      stranger.close()
+    },
     tray: {
       async tooltip() {
         if (!(await isOwned(item))) return null

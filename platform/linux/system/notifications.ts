@@ -76,7 +76,7 @@ export class DesktopNotifications implements Notifications {
   private async listen(): Promise<string[]> {
     const [capabilities] = (await this.bus.call(SERVER, 'GetCapabilities')) as [string[]]
     const on = (member: string, hear: (events: NoticeEvents, detail: unknown, id: number) => void) =>
-      this.bus.onSignal({ interface: SERVER.interface, member }, ([id, detail]) => {
+      this.bus.onSignal(SERVER.name, { interface: SERVER.interface, member }, ([id, detail]) => {
         const events = this.shown.get(id as number)
         if (events) hear(events, detail, id as number)
       })

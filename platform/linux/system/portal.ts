@@ -49,7 +49,7 @@ export const askPortal = async (bus: Bus, request: PortalRequest): Promise<Recor
   })
   answered.catch(() => undefined) // It may fail before the call below has returned.
   const stops = await Promise.all([
-    bus.onSignal({ path, interface: 'org.freedesktop.portal.Request', member: 'Response' }, ([code, results]) =>
+    bus.onSignal(NAME, { path, interface: 'org.freedesktop.portal.Request', member: 'Response' }, ([code, results]) =>
       settle(code === 0 ? (results as Record<string, unknown>) : null),
     ),
     bus.onOwner(NAME, present => {

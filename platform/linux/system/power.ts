@@ -15,6 +15,9 @@ const at = (path: string, kind: 'Session' | 'User'): BusObject => ({
   interface: `org.freedesktop.login1.${kind}`,
 })
 
+/** Each desktop has its own, which bears the name of its interface. */
+const SCREEN_SAVERS = ['freedesktop', 'gnome', 'cinnamon', 'mate', 'xfce'].map(desktop => `org.${desktop}.ScreenSaver`)
+
 type PowerEvent = Parameters<Power['on']>[0]
 
 /** The login session of the screen. A program that the user's service manager started belongs to none itself. */
@@ -37,7 +40,8 @@ export class DesktopPower implements Power {
     suspend: new Listeners(),
     resume: new Listeners(),
   }
-  private readonly lockedBy = { session: false, saver: false }
+  /** The sources that say so now. */
+  private readonly lockedBy = new Set<string>()
   /** Whether any source has told of the lock. */
   private told = false
   /** Settles once every source listens or has turned out to be missing. */
@@ -51,7 +55,7 @@ export class DesktopPower implements Power {
 
   lockState(): ReturnType<Power['lockState']> {
     if (!this.told) return 'unknown'
-    return this.lockedBy.session || this.lockedBy.saver ? 'locked' : 'unlocked'
+    return this.lockedBy.size > 0 ? 'locked' : 'unlocked'
   }
 
   on(event: PowerEvent, listener: () => void): Stop {
@@ -61,7 +65,7 @@ export class DesktopPower implements Power {
 
   private async watchSleep(): Promise<void> {
     const { system } = this.buses
-    await system.onSignal({ interface: LOGIN.interface, member: 'PrepareForSleep' }, ([starting]) =>
+    await system.onSignal(LOGIN.name, { interface: LOGIN.interface, member: 'PrepareForSleep' }, ([starting]) =>
       this.listeners[starting === true ? 'suspend' : 'resume'].emit(),
     )
   }
@@ -70,25 +74,29 @@ export class DesktopPower implements Power {
     const { system } = this.buses
     const session = at(await findSession(system, this.environment), 'Session')
     const changed = { path: session.path, interface: 'org.freedesktop.DBus.Properties', member: 'PropertiesChanged' }
-    await system.onSignal(changed, ([, values]) => {
+    await system.onSignal(LOGIN.name, changed, ([, values]) => {
       const locked = (values as Record<string, { value: unknown } | undefined>).LockedHint
-      if (locked) this.setLocked('session', locked.value === true)
+      if (locked) this.setLocked(LOGIN.name, locked.value === true)
     })
-    this.lockedBy.session = (await system.property(session, 'LockedHint')) === true
+    if ((await system.property(session, 'LockedHint')) === true) this.lockedBy.add(LOGIN.name)
     this.told = true
   }
 
   private async watchSaver(): Promise<void> {
-    await this.buses.session.onSignal({ member: 'ActiveChanged' }, ([active], message) => {
-      if (message.interface.endsWith('.ScreenSaver')) this.setLocked('saver', active === true)
-    })
+    const { session } = this.buses
+    const watch = (name: string) =>
+      session.onSignal(name, { interface: name, member: 'ActiveChanged' }, ([active]) =>
+        this.setLocked(name, active === true),
+      )
+    await Promise.all(SCREEN_SAVERS.map(watch))
   }
 
-  private setLocked(source: 'session' | 'saver', locked: boolean): void {
-    const before = this.lockedBy.session || this.lockedBy.saver
-    this.lockedBy[source] = locked
+  private setLocked(source: string, locked: boolean): void {
+    const before = this.lockedBy.size > 0
+    if (locked) this.lockedBy.add(source)
+    else this.lockedBy.delete(source)
     this.told = true
-    const now = this.lockedBy.session || this.lockedBy.saver
+    const now = this.lockedBy.size > 0
     if (now !== before) this.listeners[now ? 'lock' : 'unlock'].emit()
   }
 }

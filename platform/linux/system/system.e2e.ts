@@ -194,6 +194,25 @@ describe('a Linux desktop', () => {
     noticesBefore += 2
   })
 
+  it('believes nobody but the owners of the names, whoever sends the same signals', async () => {
+    const heard: string[] = []
+    const events = { clicked: () => heard.push('click'), replied: (text: string) => heard.push(text) }
+    system.power.on('lock', () => heard.push('lock'))
+    system.power.on('suspend', () => heard.push('suspend'))
+    await (system.power as DesktopPower).watching
+    await system.notifications.show({ title: 'Which one?', body: '', reply: { placeholder: '' } }, events)
+    const id = ++noticesBefore
+    await desktop.forge([
+      ['org.freedesktop.Notifications', 'ActionInvoked', 'us', [id, 'default']],
+      ['org.freedesktop.Notifications', 'NotificationReplied', 'us', [id, 'forged']],
+      ['org.freedesktop.login1.Manager', 'PrepareForSleep', 'b', [true]],
+      ['org.freedesktop.ScreenSaver', 'ActiveChanged', 'b', [true]],
+      ['org.freedesktop.DBus', 'NameOwnerChanged', 'sss', ['org.freedesktop.Notifications', '', '']],
+    ])
+    await desktop.onNotice(id, 'reply', 'typed')
+    await vi.waitFor(() => expect(heard).toEqual(['typed']))
+  })
+
   it('gives the panel a small icon', async () => {
     const icon = join(desktop.folder, 'icon.png')
     const image = new PNG({ width: 80, height: 80 })

@@ -97,7 +97,7 @@ export class KeyringVault implements Vault {
       const timer = setTimeout(() => resolve(true), PROMPT)
       const ask = async () => {
         const match = { path: prompt, interface: 'org.freedesktop.Secret.Prompt', member: 'Completed' }
-        const stop = await bus.onSignal(match, ([answer]) => {
+        const stop = await bus.onSignal(NAME, match, ([answer]) => {
           stop()
           clearTimeout(timer)
           resolve(answer !== false)
