@@ -151,7 +151,7 @@ export const runApplication = async (
  */
 const startApplication = async (application: Application): Promise<void> => {
   const { platform, log, clock, http, config, auth, requests, mainWindow, codeFolder } = application
-  const { facts, life, screens } = platform
+  const { dialogs, facts, life, opener, screens } = platform
   const liveWindow = mainWindow.live
   const showMainWindow = mainWindow.show
 
@@ -184,7 +184,7 @@ const startApplication = async (application: Application): Promise<void> => {
   })
   life.onQuitRequest(() => updates.stop())
   const vynAi = createVynAiService({ http, log, vynApiUrl: () => config().vynApiUrl })
-  const access = registerIpc(requests, {
+  const { access, broker, business, proofs } = registerIpc(requests, {
     auth,
     api,
     realtime,
@@ -194,31 +194,28 @@ const startApplication = async (application: Application): Promise<void> => {
     config,
     clock,
     log,
-    features: [
-      ({ broker }) => {
-        // The user has quit and sees no window, however long the rest takes.
-        life.onQuit(() => liveWindow()?.close())
-        life.onQuit(() => broker.close(), LONGEST_CREDENTIAL_CHANGE_MS)
-        life.onQuit(platform.power.on('resume', () => broker.afterSleep()))
-      },
-      ({ broker }) => registerAccountDeletion(requests, broker, { auth, config, http, clock }),
-      ({ access, broker, business }) => {
-        const { dialogs, opener, windows } = platform
-        const outputs = new DocumentOutputs(broker)
-        registerDocumentOutput(requests, { broker, outputs, api, windows, dialogs, liveWindow })
-        registerCommunications(requests, { access, broker, business, outputs, api, dialogs, liveWindow })
-        registerChosenFiles(requests, { currentSession: () => broker.active, dialogs, liveWindow })
-        const files = new FilesService(api)
-        const { givenPaths: given } = application
-        registerFilesIpc(requests, { broker, files, dialogs, opener, liveWindow, given, temporary: facts.temporary })
-      },
-      ({ access, broker, proofs }) => {
-        const { dialogs, opener } = platform
-        registerAssistant({ requests, broker, proofs, vynAi, realtime, dialogs, opener, liveWindow, clock, log })
-        registerVynAiMemoryIpc(requests, { access, liveWindow, clock })
-      },
-    ],
   })
+  // The user has quit and sees no window, however long the rest takes.
+  life.onQuit(() => liveWindow()?.close())
+  life.onQuit(() => broker.close(), LONGEST_CREDENTIAL_CHANGE_MS)
+  life.onQuit(platform.power.on('resume', () => broker.afterSleep()))
+  registerAccountDeletion(requests, broker, { auth, config, http, clock })
+
+  const outputs = new DocumentOutputs(broker)
+  registerDocumentOutput(requests, { broker, outputs, api, windows: platform.windows, dialogs, liveWindow })
+  registerCommunications(requests, { access, broker, business, outputs, api, dialogs, liveWindow })
+  registerChosenFiles(requests, { currentSession: () => broker.active, dialogs, liveWindow })
+  registerFilesIpc(requests, {
+    broker,
+    files: new FilesService(api),
+    dialogs,
+    opener,
+    liveWindow,
+    given: application.givenPaths,
+    temporary: facts.temporary,
+  })
+  registerAssistant({ requests, broker, proofs, vynAi, realtime, dialogs, opener, liveWindow, clock, log })
+  registerVynAiMemoryIpc(requests, { access, liveWindow, clock })
 
   const audio = new AudioSessionArbiter()
   const voiceShortcut = createVoiceShortcutRuntime(requests, {
@@ -292,7 +289,7 @@ const startApplication = async (application: Application): Promise<void> => {
     facts,
     power: platform.power,
     notifications: platform.notifications,
-    opener: platform.opener,
+    opener,
     vault: platform.vault,
     network: platform.network,
     config,
@@ -309,7 +306,7 @@ const startApplication = async (application: Application): Promise<void> => {
     facts,
     file: new StateFile(join(facts.userData, 'document-notifications.json')),
     notifications: platform.notifications,
-    opener: platform.opener,
+    opener,
     clock,
     log,
   })

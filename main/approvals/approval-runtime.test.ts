@@ -16,7 +16,7 @@ import { createHttp, StateFile } from '../core/index.ts'
 import { ManualClock, quiet } from '../core/manual-clock.ts'
 import { RequestRegistry } from '../core/requests.ts'
 import { ApiClient, DashboardCache } from '../gateway/index.ts'
-import { registerIpc, type VynAiAccess } from '../session/index.ts'
+import { registerIpc } from '../session/index.ts'
 import { AuthService, SecureStore } from '../sign-in/index.ts'
 import { AudioSessionArbiter } from '../voice/index.ts'
 import { createApprovalRuntime } from './approval-runtime.ts'
@@ -65,7 +65,7 @@ const start = async (facts: Partial<Facts> = { os: 'macos' }, who = 'mara') => {
   const store = new SecureStore({ file: file('orvanta-session.json'), vault, clock, log })
   const auth = new AuthService({ store, config, http, clock, log, facts: platform.facts, opener })
   const realtime = new RealtimeService(getWindow, vynApiUrl(), { http, clock, log, network })
-  const access: VynAiAccess = registerIpc(requests, {
+  const { access, broker } = registerIpc(requests, {
     auth,
     api: new ApiClient({ http, clock, log, vynApiUrl }),
     realtime,
@@ -75,14 +75,10 @@ const start = async (facts: Partial<Facts> = { os: 'macos' }, who = 'mara') => {
     config,
     clock,
     log,
-    features: [
-      ({ broker }) => {
-        stops.push(() => {
-          realtime.disconnect()
-          return broker.close()
-        })
-      },
-    ],
+  })
+  stops.push(() => {
+    realtime.disconnect()
+    return broker.close()
   })
   const audio = new AudioSessionArbiter()
   const showWindow = vi.fn(() => window?.show())

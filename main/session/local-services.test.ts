@@ -63,7 +63,7 @@ const start = async () => {
   const requests = new RequestRegistry(liveWindow)
   const vynApiUrl = () => config().vynApiUrl
   const realtime = new RealtimeService(liveWindow, vynApiUrl(), { http, clock, log, network })
-  const access = registerIpc(requests, {
+  const { access, broker } = registerIpc(requests, {
     auth,
     api: new ApiClient({ http, clock, log, vynApiUrl }),
     realtime,
@@ -73,16 +73,12 @@ const start = async () => {
     config,
     clock,
     log,
-    features: [
-      ({ broker }) => {
-        end = async () => {
-          realtime.disconnect()
-          await broker.close()
-          ended = true
-        }
-      },
-    ],
   })
+  end = async () => {
+    realtime.disconnect()
+    await broker.close()
+    ended = true
+  }
   requests.attach(window)
   await window.load('about:blank')
   const { shell } = platform.browser.page(window)

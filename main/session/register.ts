@@ -16,7 +16,7 @@ import { RealtimeBinding } from './broker-realtime.ts'
 import { BusinessApi, registerBusinessRequests } from './register-business.ts'
 import { registerSignIn } from './register-sign-in.ts'
 
-/** What the handlers of other features may use of the signed-in session. */
+/** What the other features may use of the signed-in session. */
 export interface SessionParts {
   broker: SessionBroker
   proofs: AssistantProofUpkeep
@@ -34,12 +34,10 @@ interface IpcServices {
   config: ConfigReader
   clock: Clock
   log: Log
-  /** The registrations of the features whose requests need the session. They observe it before anyone else. */
-  features?: ((session: SessionParts) => void)[]
 }
 
 /** Builds the owner of the signed-in session and installs the requests that stand on it. */
-export const registerIpc = (requests: Requests, services: IpcServices): VynAiAccess => {
+export const registerIpc = (requests: Requests, services: IpcServices): SessionParts => {
   const { auth, config, liveWindow, vynAi } = services
   const broker = new SessionBroker(services)
   const proofs = new AssistantProofUpkeep(broker, services)
@@ -54,13 +52,11 @@ export const registerIpc = (requests: Requests, services: IpcServices): VynAiAcc
     keepRealtimeInBackground: (enabled, owner) => realtime.keepInBackground(enabled, owner),
   }
 
-  for (const register of services.features ?? []) register({ broker, proofs, access, business })
-
   requests.handle('config', noInput, config)
   registerSignIn(requests, broker, services)
   registerBusinessRequests(requests, broker, business, services)
   requests.handle('realtimeConnect', noInput, () => realtime.connect())
   requests.handle('realtimeDisconnect', noInput, () => realtime.disconnect())
   registerWindowControls(requests, liveWindow, () => auth.cancelAllQr())
-  return access
+  return { broker, proofs, access, business }
 }
