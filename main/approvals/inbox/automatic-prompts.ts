@@ -6,7 +6,7 @@ import type { DesktopSession } from '../../identity/index.ts'
 import { isSessionExpired } from '../../sign-in/index.ts'
 import type { NativeApprovalConnection } from '../connection.ts'
 import type { ApprovalIdentity, ApprovalRequest } from '../records/records.ts'
-import type { AutomaticPromptHandoff } from '../review/coordinator.ts'
+import type { AutomaticPromptHandoff } from '../review/active-review.ts'
 import { automaticApprovalAvailable } from '../words/automatic.ts'
 import type { AutomaticApprovalPromptStore } from './prompt-history.ts'
 

@@ -214,6 +214,7 @@ export class ApprovalInboxService {
 
   dispose(): void {
     this.generation++
+    this.scope = null
     this.connection?.invalidate()
     this.stopTimer?.()
     this.stopTimer = null

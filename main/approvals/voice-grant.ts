@@ -1,0 +1,31 @@
+import type { VynAiAccess } from '../session/index.ts'
+import type { AudioSessionArbiter } from '../voice/index.ts'
+import type { ApprovalVoiceContext } from './words/voice-context.ts'
+
+interface VoiceGrantOptions {
+  access: Pick<VynAiAccess, 'currentSession' | 'vynAi' | 'withVynAiSession'>
+  audio: AudioSessionArbiter
+  assertEligible(mode: 'voice'): void
+}
+
+/** Asks the assistant's service to speak about one request, for the review and the session of this moment alone. */
+export const createVoiceGrants =
+  ({ access, audio, assertEligible }: VoiceGrantOptions) =>
+  (context: ApprovalVoiceContext, digest: string, key: string): Promise<unknown> => {
+    const { currentSession } = access
+    const session = currentSession()
+    const lease = audio.current
+    const holds = () =>
+      session !== null && currentSession() === session && lease?.kind === 'approval' && audio.owns(lease)
+    return access.withVynAiSession(async signedIn => {
+      if (!holds()) throw new Error('The approval session changed while connecting.')
+      assertEligible('voice')
+      const { approval_voice_v1: offered } = await access.vynAi.approvalVoiceCapabilities(signedIn)
+      if (!offered)
+        throw new Error('Spoken native approvals are unavailable. Review this request in the native application.')
+      if (!holds()) throw new Error('The approval review ended while connecting.')
+      assertEligible('voice')
+      const input = { purpose: 'native_approval', context, context_digest: digest } as const
+      return access.vynAi.startApprovalVoice(signedIn, input, key)
+    })
+  }
