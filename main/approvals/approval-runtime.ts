@@ -86,10 +86,6 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
         notice.dismiss()
       } else inbox.wake()
     },
-    locked() {
-      automatic.invalidate()
-      if (audio.current?.kind === 'approval' || coordinator.mode === 'manual') coordinator.invalidate()
-    },
   })
   const assertEligible = place.assertEligible.bind(place)
 

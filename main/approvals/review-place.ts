@@ -1,10 +1,8 @@
-import type { AppWindow, Facts, Power, Stop } from '../../platform/index.ts'
-import { type Clock, isAttended, type LiveWindow, onPageLeft, ScreenWatch } from '../core/index.ts'
+import type { Facts, Power } from '../../platform/index.ts'
+import { type Clock, isAttended, type LiveWindow, ScreenWatch, WindowWatch } from '../core/index.ts'
 import { assertVoiceConversationsAvailable } from '../voice/index.ts'
 import type { PromptPlace } from './inbox/automatic-prompts.ts'
 import type { ReviewMode } from './review/active-review.ts'
-
-const LOCK_POLL_MS = 1_000
 
 const isReviewUrl = (url: string): boolean => URL.canParse(url) && new URL(url).hash === '#/native-approvals'
 
@@ -23,8 +21,6 @@ interface PlaceObserver {
   /** The window has come into view. */
   shown(): void
   screen(isDark: boolean): void
-  /** The screen is locked, though no event may have told of it. */
-  locked(): void
 }
 
 /** The screen and the window in which a review takes place: it never outlives either of them. */
@@ -32,21 +28,28 @@ export class ReviewPlace {
   /** Whether this system tells if somebody may be at the screen. */
   readonly supported: boolean
   private readonly screen: ScreenWatch
-  private watched: AppWindow | null = null
+  private readonly window: WindowWatch
   /** The page that last asked for something in the watched window. */
   private pageDocument: string | null = null
-  private stopWatching: Stop = () => undefined
-  private stopPolling: Stop = () => undefined
-  private closed = false
 
   constructor(
     private readonly options: ReviewPlaceOptions,
-    private readonly observer: PlaceObserver,
+    observer: PlaceObserver,
   ) {
-    const { facts, power } = options
+    const { clock, facts, power } = options
     this.supported = facts.os === 'windows' || facts.os === 'macos'
-    this.screen = new ScreenWatch(power, isDark => observer.screen(isDark))
-    if (this.supported) this.poll()
+    this.screen = new ScreenWatch(power, isDark => observer.screen(isDark), this.supported ? clock : undefined)
+    this.window = new WindowWatch('focus', {
+      left: () => observer.left(),
+      replaced: () => {
+        this.pageDocument = null
+        observer.replaced()
+      },
+      routed(url) {
+        if (!isReviewUrl(url)) observer.left()
+      },
+      returned: () => observer.shown(),
+    })
   }
 
   get isUnlocked(): boolean {
@@ -67,7 +70,7 @@ export class ReviewPlace {
     if (!window) return null
     return {
       window,
-      document: window === this.watched ? this.pageDocument : null,
+      document: window === this.window.current ? this.pageDocument : null,
       visible: isAttended(window) && isReviewUrl(window.url),
     }
   }
@@ -79,41 +82,11 @@ export class ReviewPlace {
   }
 
   watch(): void {
-    const { observer } = this
-    const window = this.options.getWindow()
-    if (this.closed || !window || window === this.watched) return
-    this.stopWatching()
-    this.watched = window
-    this.pageDocument = null
-    const replaced = () => {
-      this.pageDocument = null
-      observer.replaced()
-    }
-    const leaving = ['hide', 'minimize', 'blur', 'closed', 'crashed'] as const
-    const stops = [
-      ...leaving.map(event => window.on(event, () => observer.left())),
-      onPageLeft(window, [], replaced, url => {
-        if (!isReviewUrl(url)) observer.left()
-      }),
-      window.on('show', () => observer.shown()),
-      window.on('focus', () => observer.shown()),
-    ]
-    this.stopWatching = () => {
-      for (const stop of stops) stop()
-    }
+    if (this.window.watch(this.options.getWindow())) this.pageDocument = null
   }
 
   close(): void {
-    this.closed = true
     this.screen.stop()
-    this.stopPolling()
-    this.stopWatching()
-  }
-
-  private poll(): void {
-    this.stopPolling = this.options.clock.after(LOCK_POLL_MS, () => {
-      if (!this.isUnlocked) this.observer.locked()
-      this.poll()
-    })
+    this.window.stop()
   }
 }

@@ -23,7 +23,6 @@ export { createHttp, type Http, type HttpRequest, type HttpResponse, NoAnswerErr
 export { backgroundLaunch } from './launch.ts'
 export { errorName, type Log } from './log.ts'
 export { escapeXml } from './markup.ts'
-export { onPageLeft } from './page-life.ts'
 export { isSiteFailure, isVynFailure } from './refusals.ts'
 export {
   fromMainWindow,
@@ -35,3 +34,4 @@ export {
 } from './requests.ts'
 export { vynHeaders } from './vyn-headers.ts'
 export { registerWindowControls } from './window-controls.ts'
+export { WindowWatch } from './window-watch.ts'

@@ -49,10 +49,6 @@ export class ApprovalReviewCoordinator {
     return this.active?.isRunning === true
   }
 
-  get mode(): ReviewMode | null {
-    return this.active?.state.mode ?? null
-  }
-
   assertFree(): void {
     if (this.isOpen) throw new Error('Finish the current approval review first.')
   }

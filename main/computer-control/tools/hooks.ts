@@ -8,7 +8,7 @@ import {
   computerControlPlatform,
   type Picture,
 } from '../../../shared/computer-control/index.ts'
-import { type LiveWindow, onPageLeft } from '../../core/index.ts'
+import { type LiveWindow, WindowWatch } from '../../core/index.ts'
 import type { HelperProcessClient } from '../helper/helper-client.ts'
 
 /** The longest side of a screenshot, in pixels. */
@@ -137,8 +137,9 @@ export const createHooks = (
     isMainWindowFocused: () => getWindow()?.state.focused === true,
     isChatShown: () => CHAT_PAGE.test(getWindow()?.url ?? ''),
     onMainWindowLeft(left) {
-      const window = getWindow()
-      return window ? onPageLeft(window, ['blur', 'closed'], left, left) : () => undefined
+      const watch = new WindowWatch('focus', { left, routed: left })
+      watch.watch(getWindow())
+      return () => watch.stop()
     },
     setAccessibility: wanted => accessibility.use(wanted),
   }

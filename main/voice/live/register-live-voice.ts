@@ -9,13 +9,12 @@ import {
 } from '../../../shared/live-voice.ts'
 import { compact, fields, hasOnlyKeys } from '../../../shared/plain-checks.ts'
 import { bytesOf, isPositiveId, isVoiceIdentifier } from '../../../shared/voice.ts'
-import { type Clock, type LiveWindow, type Requests, sendEvent } from '../../core/index.ts'
+import { type Clock, type LiveWindow, type Requests, sendEvent, WindowWatch } from '../../core/index.ts'
 import { type VynAiAccess, voiceSessionIdentity } from '../../session/index.ts'
 import type { AudioLease, AudioSessionArbiter } from '../audio-session-arbiter.ts'
 import { assertVoiceConversationsAvailable } from '../availability.ts'
 import type { OpenVoiceSocket } from '../relay/index.ts'
 import type { VoiceShortcutRuntime } from '../shortcut/voice-shortcut-runtime.ts'
-import { WindowWatch } from '../window-watch.ts'
 import { LiveVoiceRelay } from './live-voice-relay.ts'
 
 interface LiveVoiceIpcOptions extends Pick<VoiceShortcutRuntime, 'assertAudioAllowed' | 'consumeShortcut'> {
@@ -88,7 +87,7 @@ class LiveConversation {
   private readonly waiting = new Set<{ sessionId: string }>()
   /** Whose conversation it is. */
   private account: string | null = null
-  private readonly window = new WindowWatch(() => this.close())
+  private readonly window = new WindowWatch('sight', { left: () => this.close() })
   private readonly stopObserving: Stop
   private disposed = false
 

@@ -1,4 +1,4 @@
-import type { AppWindow, Facts, GlobalShortcuts, Power, Sender, Stop } from '../../../platform/index.ts'
+import type { AppWindow, Facts, GlobalShortcuts, Power, Sender } from '../../../platform/index.ts'
 import { supportsVoiceConversations } from '../../../shared/config.ts'
 import type { PendingVoiceShortcut } from '../../../shared/opened-targets.ts'
 import {
@@ -7,12 +7,12 @@ import {
   isAttended,
   type LiveWindow,
   noInput,
-  onPageLeft,
   type Requests,
   ScreenWatch,
   type StateFile,
   sendEvent,
   unread,
+  WindowWatch,
 } from '../../core/index.ts'
 import { type VynAiAccess, voiceSessionIdentity } from '../../session/index.ts'
 import type { AudioSessionArbiter } from '../audio-session-arbiter.ts'
@@ -41,8 +41,6 @@ export interface VoiceShortcutRuntime {
   dispose(): void
 }
 
-const LOCK_POLL_MS = 1000
-
 /** The page that was told of a press; no other may answer it. */
 interface Binding {
   requestId: string
@@ -57,10 +55,8 @@ export const createVoiceShortcutRuntime = (
   const supported = supportsVoiceConversations(facts.storeBuild) && (facts.os === 'windows' || facts.os === 'macos')
   let disposed = false
   let binding: Binding | null = null
-  let watched: AppWindow | null = null
-  let stopWatching: Stop = () => undefined
 
-  const screen = new ScreenWatch(power, () => service.screenChanged())
+  const screen = new ScreenWatch(power, () => service.screenChanged(), supported ? clock : undefined)
   const unlocked = () => supported && screen.isUnlocked
   const notify = () => sendEvent(getWindow, 'voiceShortcutRequested')
   const unbind = () => {
@@ -70,27 +66,16 @@ export const createVoiceShortcutRuntime = (
     unbind()
     service.invalidate()
   }
-  const watch = () => {
-    const window = getWindow()
-    if (disposed || !window || window === watched) return
-    stopWatching()
-    watched = window
-    const remind = () => {
+  const view: WindowWatch = new WindowWatch('focus', {
+    left,
+    // A window that the press has opened loads its first page now: nothing is left with that.
+    replaced() {
+      if (binding && binding.window === view.current) left()
+    },
+    returned() {
       if (service.pending()) notify()
-    }
-    const stops = [
-      ...(['hide', 'minimize', 'closed', 'blur', 'crashed'] as const).map(event => window.on(event, left)),
-      // A window that the press has opened loads its first page now: nothing is left with that.
-      onPageLeft(window, [], () => {
-        if (binding?.window === window) left()
-      }),
-      window.on('show', remind),
-      window.on('focus', remind),
-    ]
-    stopWatching = () => {
-      for (const stop of stops) stop()
-    }
-  }
+    },
+  })
 
   const service = new VoiceShortcutService({
     store: new VoiceShortcutStore(file),
@@ -101,7 +86,7 @@ export const createVoiceShortcutRuntime = (
     unlocked,
     showWindow() {
       showWindow()
-      watch()
+      view.watch(getWindow())
     },
     notify,
     now: () => clock.now(),
@@ -132,20 +117,8 @@ export const createVoiceShortcutRuntime = (
       void service.sessionChanged()
     }),
     () => screen.stop(),
+    () => view.stop(),
   ]
-
-  let stopPolling: Stop = () => undefined
-  let wasUnlocked = unlocked()
-  const poll = () => {
-    stopPolling = clock.after(LOCK_POLL_MS, () => {
-      if (unlocked() !== wasUnlocked) {
-        wasUnlocked = !wasUnlocked
-        service.screenChanged()
-      }
-      poll()
-    })
-  }
-  if (supported) poll()
 
   return {
     service,
@@ -170,8 +143,6 @@ export const createVoiceShortcutRuntime = (
       if (disposed) return
       disposed = true
       unbind()
-      stopPolling()
-      stopWatching()
       service.dispose()
       for (const stop of stops) stop()
     },

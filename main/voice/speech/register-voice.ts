@@ -12,13 +12,20 @@ import {
   VOICE_NOTE_MAX_BYTES,
   VOICE_SPEECH_MAX_CHARS,
 } from '../../../shared/voice.ts'
-import { errorText, type LiveWindow, type Log, noInput, type Requests, sendEvent } from '../../core/index.ts'
+import {
+  errorText,
+  type LiveWindow,
+  type Log,
+  noInput,
+  type Requests,
+  sendEvent,
+  WindowWatch,
+} from '../../core/index.ts'
 import type { AudioLease, AudioSessionArbiter } from '../audio-session-arbiter.ts'
 import { assertVoiceConversationsAvailable } from '../availability.ts'
 import type { VoiceModelStore } from '../models/model-store.ts'
 import { MAX_TRANSCRIPT_CHARS, sanitizeNoteDraft, type VoiceNoteStore } from '../notes/note-store.ts'
 import { encodeWav } from '../notes/wav.ts'
-import { WindowWatch } from '../window-watch.ts'
 import type { VoiceEngine } from './voice-engine.ts'
 
 interface VoiceIpcOptions {
@@ -91,7 +98,7 @@ const readNote = (value: unknown) => {
 /** One listening session at a time: it holds the microphone, and ends when its window can't be seen any more. */
 class Listening {
   private lease: AudioLease | null = null
-  private readonly window = new WindowWatch(() => this.end())
+  private readonly window = new WindowWatch('sight', { left: () => this.end() })
   private disposed = false
   private readonly stops: Stop[]
 
