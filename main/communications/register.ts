@@ -1,5 +1,4 @@
 import type { Dialogs, Sender } from '../../platform/index.ts'
-import { withoutControlCharacters } from '../../shared/assistant/index.ts'
 import { compact, fields } from '../../shared/checks.ts'
 import type {
   CommunicationHistoryQuery,
@@ -9,7 +8,7 @@ import type {
   DocumentEmailDraftRequest,
 } from '../../shared/communications.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
-import { type LiveWindow, type Requests, sha256, writeChosenFile } from '../core/index.ts'
+import { type LiveWindow, type Requests, safeFileName, sha256, writeChosenFile } from '../core/index.ts'
 import { assertInvoiceOutputWorkspace, type DocumentOutputs } from '../document-output/index.ts'
 import type { ApiClient } from '../gateway/index.ts'
 import { type DesktopSession, documentOutputScope } from '../identity/index.ts'
@@ -26,13 +25,6 @@ interface CommunicationServices extends Pick<SessionParts, 'broker' | 'business'
 }
 
 const LONGEST_FILE_NAME = 180
-
-/** A name that every system takes for one file, and shows. */
-const localName = (name: string): string =>
-  withoutControlCharacters(name)
-    .replace(/[<>:"/\\|?*]/g, '-')
-    .replace(/^[. ]+|[. ]+$/g, '')
-    .slice(0, LONGEST_FILE_NAME) || 'attachment'
 
 class Communications {
   constructor(private readonly services: CommunicationServices) {}
@@ -125,8 +117,12 @@ class Communications {
         const content = await access.vynAi.downloadOutboxAttachment(session, messageId, attachment)
         return { name: attachment.name, content }
       })
-      const options = { title: 'Save Outbox attachment', suggested: localName(name) }
-      const path = await dialogs.saveFile(options, liveWindow() ?? undefined)
+      const suggested = safeFileName(name.replace(/^[. ]+/, ''), {
+        otherwise: 'attachment',
+        longest: LONGEST_FILE_NAME,
+        everywhere: true,
+      })
+      const path = await dialogs.saveFile({ title: 'Save Outbox attachment', suggested }, liveWindow() ?? undefined)
       if (!path) return false
       assertCurrent()
       await writeChosenFile(path, content)

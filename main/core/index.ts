@@ -32,6 +32,7 @@ export {
   sendEvent,
   unread,
 } from './requests.ts'
+export { safeFileName } from './safe-file-name.ts'
 export { vynHeaders } from './vyn-headers.ts'
 export { registerWindowControls } from './window-controls.ts'
 export { WindowWatch } from './window-watch.ts'

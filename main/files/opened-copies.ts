@@ -1,24 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { lstat, mkdir, mkdtemp, writeFile } from 'node:fs/promises'
-import { basename, join } from 'node:path'
-
-const LONGEST_NAME = 190
-/** Of a file name on most systems. */
-const MAXIMUM_BYTES = 255
-
-/** A name for this computer, without what a system can't store; empty when nothing is left. */
-export const localName = (fileName: string): string => {
-  const name = [...basename(fileName)].filter(letter => letter >= ' ' && letter !== '\u007f').join('')
-  let cut = name.slice(0, LONGEST_NAME)
-  while (Buffer.byteLength(cut) > MAXIMUM_BYTES) cut = cut.slice(0, -1)
-  return cut
-}
-
-/** Some systems take a name without the dots and blanks at its end, so the copy has none. */
-export const copyName = (fileName: string): string =>
-  localName(fileName)
-    .replace(/[\\/:*?"<>|]/g, '-')
-    .replace(/[.\s]+$/, '') || 'file'
+import { join } from 'node:path'
 
 /** Another user of this computer may have made the folder first, and could then exchange what lies in it. */
 const ownFolder = async (temporary: string): Promise<string> => {

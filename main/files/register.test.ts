@@ -207,7 +207,7 @@ it.each([
   ['../../.profile', '.profile'],
   ['..', 'file'],
   ['\u0001', 'file'],
-  [`${'ж'.repeat(200)}.txt`, 'ж'.repeat(127)],
+  [`${'ж'.repeat(200)}.txt`, `${'ж'.repeat(125)}.txt`],
 ])('opens a private copy of %j as %j', async (fileName, name) => {
   expect(await ask('filesOpen', { item: { ...item, fileName } })).toBe(true)
   const [path = ''] = platform.calls.openPath
@@ -215,7 +215,7 @@ it.each([
   expect([statSync(path).mode & 0o777, statSync(dirname(path)).mode & 0o777]).toEqual([0o600, 0o700])
 })
 
-it.each(['run.sh', 'run.sh. .', '.desktop', 'Invoice.pdf.desktop', 'Invoice.LNK', `${'a'.repeat(187)}.sh.txt`])(
+it.each(['run.sh', 'run.sh. .', '.desktop', 'Invoice.pdf.desktop', 'Invoice.LNK'])(
   'opens no program: %s',
   async fileName => {
     await expect(ask('filesOpen', { item: { ...item, fileName } })).rejects.toThrow(

@@ -1,17 +1,18 @@
+import { basename } from 'node:path'
 import type { Dialogs, Opener } from '../../platform/index.ts'
 import { fileExtension, runsWhenOpened } from '../../shared/assistant/blocked-files.ts'
 import type { RequestKey } from '../../shared/channels.ts'
 import { exactObject } from '../../shared/checks.ts'
 import type { Gets } from '../../shared/messages.ts'
 import { FILE_NOT_PERMITTED, FILES_MAX_UPLOAD_FILES, type FilesUploadResult } from '../../shared/workspace-files.ts'
-import { type LiveWindow, type Requests, unread, writeChosenFile } from '../core/index.ts'
+import { type LiveWindow, type Requests, safeFileName, unread, writeChosenFile } from '../core/index.ts'
 import { assertRendererWorkspace } from '../gateway/index.ts'
 import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import type { SessionParts } from '../session/index.ts'
 import { type FilesService, FOLDER_DOWNLOAD } from './files-service.ts'
 import type { GivenPaths } from './given-paths.ts'
 import { fileItem, folderFor, listInput, localPaths, recordName, recordNames, searchInput, typedName } from './input.ts'
-import { copyName, localName, writeCopy } from './opened-copies.ts'
+import { writeCopy } from './opened-copies.ts'
 import { planUpload } from './upload-plan.ts'
 
 interface FilesIpcServices {
@@ -173,7 +174,7 @@ export const registerFilesIpc = (
   }
   handle('filesDownload', async (session, value) => {
     const item = itemOf(session, value, FOLDER_DOWNLOAD)
-    const suggested = localName(item.fileName) || 'download'
+    const suggested = safeFileName(item.fileName, { otherwise: 'download' })
     const extension = fileExtension(suggested).slice(1)
     const filters = extension === '' ? [] : [{ name: 'File', extensions: [extension] }]
     const path = await dialogs.saveFile({ title: 'Save file', suggested, filters }, owner())
@@ -186,7 +187,7 @@ export const registerFilesIpc = (
   })
   handle('filesOpen', async (session, value) => {
     const item = itemOf(session, value, 'Folders open inside Orvanta.')
-    const name = copyName(item.fileName)
+    const name = safeFileName(basename(item.fileName), { otherwise: 'file', everywhere: true })
     if (runsWhenOpened(name)) throw new Error(FILE_NOT_PERMITTED)
     const content = await renewing(session, current => files.download(current, item))
     assertStillActive(session, 'download')

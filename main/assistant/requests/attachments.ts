@@ -6,10 +6,9 @@ import {
   MAX_ATTACHMENT_BYTES,
   normalizeVynAiAttachment,
   type VynAiAttachment,
-  withoutControlCharacters,
 } from '../../../shared/assistant/index.ts'
 import { documentMimeTypes, mimeTypeOf } from '../../../shared/file-types.ts'
-import { unread, writeChosenFile } from '../../core/index.ts'
+import { safeFileName, unread, writeChosenFile } from '../../core/index.ts'
 import { type DesktopSession, hasSameOutputIdentity } from '../../identity/index.ts'
 import type { VynAiUploadInput } from '../client/attachments.ts'
 import { fail } from './input.ts'
@@ -37,9 +36,6 @@ const readSavedAttachment = (value: unknown): VynAiAttachment => {
   return attachment?.sha256 ? attachment : fail('That attachment is missing its integrity details.')
 }
 
-const localName = (name: string): string =>
-  withoutControlCharacters(name.split(/[/\\]/).at(-1) ?? '').slice(0, 190) || 'vyn-ai-attachment'
-
 /** Files that the user gives to the assistant, and takes from it. */
 export const registerAttachments = (services: AssistantRequestServices): void => {
   const { requests, broker, vynAi, dialogs, liveWindow } = services
@@ -66,7 +62,7 @@ export const registerAttachments = (services: AssistantRequestServices): void =>
 
   requests.handle('vynAiDownloadAttachment', readSavedAttachment, async attachment => {
     const session = await calls.read(async current => current)
-    const suggested = localName(attachment.name)
+    const suggested = safeFileName(attachment.name, { otherwise: 'vyn-ai-attachment' })
     const extension = fileExtension(suggested).slice(1)
     const path = await dialogs.saveFile(
       {
