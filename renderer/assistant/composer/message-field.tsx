@@ -40,6 +40,8 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
     if (pendingCaret === null) return
     field.current?.focus()
     field.current?.setSelectionRange(pendingCaret, pendingCaret)
+    // The browser tells nobody of a caret that a script has moved.
+    setCaret(pendingCaret)
     change({ pendingCaret: null })
   }, [pendingCaret, field, change])
 
