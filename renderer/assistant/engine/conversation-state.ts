@@ -71,6 +71,8 @@ interface EngineState {
   /** What the running turn has done so far, step by step. */
   liveActivity: VynAiActivitySnapshot | null
   settingsLoading: boolean
+  /** Stands in place of the turn's guidance for as long as the chat opens; empty when there is none. */
+  composerHint: string
 }
 
 export interface PageState {
@@ -90,8 +92,6 @@ export interface PageState {
   /** A project gets a file. */
   addingProjectFile: boolean
   references: readonly VynAiReference[]
-  /** Stands in place of the turn's guidance; empty when there is none. */
-  composerHint: string
   emailHintDismissed: boolean
 
   /** The project whose page is shown in place of the chat. */

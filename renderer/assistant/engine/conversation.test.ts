@@ -1,7 +1,9 @@
 import { expect, it } from 'vitest'
 import { quiet } from '../../../main/core/manual-clock.ts'
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
-import { held, message, openPage, ScriptedAssistant, settings } from './scripted-assistant.ts'
+import { held, job, message, openPage, ScriptedAssistant, settings } from './scripted-assistant.ts'
+
+type Page = Awaited<ReturnType<typeof openPage>>
 
 const withChats = (...ids: number[]) => {
   const assistant = new ScriptedAssistant()
@@ -76,6 +78,22 @@ it('reads a chat again that could not be read, and keeps what was written meanwh
   const reads = assistant.count('messages')
   await conversation.openChat(1)
   expect(assistant.count('messages')).toBe(reads)
+})
+
+it.each([
+  ['here', (page: Page) => page.conversation.forgetChat(1)],
+  ['elsewhere', (page: Page) => page.conversation.refreshChats()],
+])('shows nothing more of a chat that was deleted %s', async (_, learn) => {
+  const assistant = withChats(1, 2)
+  assistant.jobs = [job(5)]
+  const opened = await openPage(assistant, 1)
+  await opened.conversation.openChat(2)
+  assistant.chats.delete(1)
+  await learn(opened)
+  await opened.conversation.openChat(1)
+  expect([opened.bodies(), opened.conversation.get().error]).toEqual([[], 'That chat is not available.'])
+  opened.conversation.forgetChat(1)
+  expect(opened.conversation.get().jobs).toEqual([])
 })
 
 it('lets the newest opening win', async () => {

@@ -158,6 +158,7 @@ export const createConversation = ({
   }
 
   store.subscribe((state, previous) => {
+    if (state.composerHint !== '' && !state.chatLoading && !state.settingsLoading) store.set({ composerHint: '' })
     if (state.chats !== previous.chats || state.chatId !== previous.chatId) keepOpenRow(state)
     preview.follow()
     keepTime()
@@ -176,6 +177,8 @@ export const createConversation = ({
     keepChange: (change: ChangeChats): Stop => list.keep(change),
 
     openChat: (chatId: number) => opening.open(chatId),
+    /** It has been deleted. */
+    forgetChat: (chatId: number) => opening.forget(chatId),
     /** Without a project the chat is filed where the user comes from; null files it nowhere. */
     startNewChat: (options?: { projectId?: number | null }) => opening.startNew(options),
     /** A live voice session runs in this chat. */

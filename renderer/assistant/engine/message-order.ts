@@ -6,6 +6,18 @@ export const orderMessages = (messages: readonly VynAiMessage[]): VynAiMessage[]
   return messages.toSorted((left, right) => (place(left) === place(right) ? 0 : place(left) - place(right)))
 }
 
+/** The transcript read from its beginning. It may be older than a retry: what that has set aside never comes back. */
+export const keepSetAside = (
+  current: readonly VynAiMessage[],
+  read: readonly VynAiMessage[],
+): readonly VynAiMessage[] => {
+  const setAside = new Map(current.map(({ id, superseded_at }) => [id, superseded_at]))
+  return read.map(message => {
+    const superseded_at = message.superseded_at ?? setAside.get(message.id)
+    return superseded_at ? { ...message, superseded_at } : message
+  })
+}
+
 /** What is held already stays as it is. */
 export const deduplicateMessages = (
   current: readonly VynAiMessage[],

@@ -84,7 +84,7 @@ export class NoticeActions {
     const reason = withoutFullStop(reply.failure?.public_reason || failureReasonOf(state) || '')
     const prefill = fillTurnText(TURN_TEXTS.blockedReply.retryPrefill, { reason })
     const text = draft.trim() === '' ? prefill : draft
-    this.store.set({ composerHint: '', draft: text, pendingCaret: text.length })
+    this.store.set({ draft: text, pendingCaret: text.length })
     // The reason may be reworded. Without "Try again" it is another question, which must not vanish into a retry.
     const tryAgain = prefill.slice(0, prefill.indexOf('.'))
     const beginning = text.startsWith(tryAgain) ? tryAgain : ''

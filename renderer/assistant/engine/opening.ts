@@ -9,7 +9,7 @@ import { type Drafts, sendKeyOf } from './drafts.ts'
 import type { HandedReferences } from './handed-references.ts'
 import type { Jobs } from './jobs.ts'
 import type { LiveReply } from './live-reply.ts'
-import { orderMessages } from './message-order.ts'
+import { keepSetAside, orderMessages } from './message-order.ts'
 import type { ConversationPage, ReadTranscripts } from './outside.ts'
 import type { SettingsReading } from './settings-reading.ts'
 import type { TrackedChats } from './tracked-chats.ts'
@@ -104,7 +104,6 @@ export class Opening {
       projectPageId: null,
       draftProjectId: null,
       blockedDetailsOpen: new Set(),
-      composerHint: '',
       error: '',
     })
     this.parts.list.follow(id)
@@ -128,22 +127,39 @@ export class Opening {
       if (!reading) return
       const messages = orderMessages(reading.messages)
       this.parts.transcript.begin(messages)
-      this.store.set({ messages })
+      this.store.set({ messages: keepSetAside(this.store.get().messages, messages) })
       isRead = true
       const chat = this.parts.tracked.get(id)
       if (chat) chat.pulled = Math.max(chat.pulled, reading.chat.event_version ?? 0)
-      const { chats, historyLoading } = this.store.get()
-      const isListed = historyLoading || chats.some(chat => chat.id === id)
+      const isListed = this.isListed(id)
       await this.parts.transcript.takeHeader(reading, isOwner)
       // Nobody but the list knows whether it is an archived one.
       if (!isListed && isOwner()) void this.parts.list.refresh({ anew: true })
     } catch (failure) {
       if (isOwner()) this.store.set({ error: messageOf(failure, 'That chat could not be opened.') })
+      // It may have been deleted elsewhere: what was read of it earlier isn't shown for good.
+      if (isOwner() && !isRead && !this.isListed(id)) this.forgetTranscript(id)
     }
     if (!isOwner()) return
     this.store.set({ chatLoading: false })
     this.hasFailed = !isRead
     if (isRead) await this.catchUp(id, isOwner)
+  }
+
+  private isListed(id: number): boolean {
+    const { chats, historyLoading } = this.store.get()
+    return historyLoading || chats.some(chat => chat.id === id)
+  }
+
+  /** The chat is deleted, and with it all that was read of it. */
+  forget(id: number): void {
+    this.forgetTranscript(id)
+    this.store.set({ jobs: this.store.get().jobs.filter(job => job.chat_id !== id) })
+  }
+
+  private forgetTranscript(id: number): void {
+    this.parts.transcripts.forget(id)
+    if (this.store.get().chatId === id) this.store.set({ messages: [] })
   }
 
   /** Events may have announced more while the transcript was read. */

@@ -30,6 +30,7 @@ export type Realtime = Pick<
 export interface ReadTranscripts {
   of: (chatId: number) => readonly VynAiMessage[]
   keep: (chatId: number, messages: readonly VynAiMessage[]) => void
+  forget: (chatId: number) => void
 }
 
 /** Messages that could not be sent from where they were written; null stands for new chats. They outlive the page. */

@@ -364,7 +364,11 @@ export const openPage = async (assistant = new ScriptedAssistant(), route?: numb
   const conversation = createConversation({
     service: assistant.service,
     realtime: assistant.realtime,
-    transcripts: { of: id => read.get(id) ?? [], keep: (id, messages) => void read.set(id, messages) },
+    transcripts: {
+      of: id => read.get(id) ?? [],
+      keep: (id, messages) => void read.set(id, messages),
+      forget: id => void read.delete(id),
+    },
     heldDrafts,
     writeClipboard,
     openPath,

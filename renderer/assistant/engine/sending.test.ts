@@ -88,6 +88,7 @@ it('sends nothing while the chat opens or a file is still uploading', async () =
   expect(conversation.get().composerHint).toBe('Wait a moment — the chat is still opening.')
   answer.release()
   await quiet()
+  expect(conversation.get().composerHint).toBe('')
   await conversation.send()
   expect(sent()).toEqual([])
   expect(conversation.get().draft).toBe('Hello')
@@ -95,7 +96,6 @@ it('sends nothing while the chat opens or a file is still uploading', async () =
   write('Hello')
   await conversation.send()
   expect(sent()).toHaveLength(1)
-  expect(conversation.get().composerHint).toBe('')
 })
 
 it.each([

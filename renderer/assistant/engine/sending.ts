@@ -58,19 +58,15 @@ export class Sender {
   /** The composer's message, or the text alone. */
   async send(text?: string): Promise<void> {
     const state = this.store.get()
-    const { chatId, sendingKeys, stoppingChats, chatLoading, settingsLoading, uploadingAttachment } = state
+    const { chatId, sendingKeys, stoppingChats, uploadingAttachment } = state
     const body = (text ?? state.draft).trim()
     const isComposed = text === undefined
     const hasContent = body !== '' || (isComposed && state.pendingAttachments.length > 0)
     const isTaken = sendingKeys.has(sendKeyOf(state)) || (chatId !== null && stoppingChats.has(chatId))
     if (!this.store.isShown || !hasContent || isTaken) return
-    if (chatLoading || settingsLoading) {
-      this.store.set({ composerHint: 'Wait a moment — the chat is still opening.' })
-      return
-    }
+    if (this.parts.control.isOpening()) return
     // The file belongs to this message.
     if (isComposed && uploadingAttachment) return
-    this.store.set({ composerHint: '' })
     const blocked = isComposed && state.retrying === null && !this.parts.control.isBusy ? this.guidedReply(body) : null
     const { guidanceFor } = this.parts.drafts
     this.parts.drafts.guidanceFor = null

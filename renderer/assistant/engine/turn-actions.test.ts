@@ -73,6 +73,42 @@ it('sets aside what stood there when the retry began, not the answer that is alr
   expect(showSuperseded).toBe(false)
 })
 
+it('never brings back what a retry has set aside, however late the transcript comes', async () => {
+  const { assistant, conversation, at } = await open()
+  const retried = held()
+  const read = held()
+  // The service answers the reading as it is before the retry.
+  const { retryMessage } = assistant.service
+  assistant.service.retryMessage = async input => {
+    await retried.wait
+    return retryMessage(input)
+  }
+  const retry = conversation.retryMessage(at(13))
+  void conversation.openChat(2)
+  assistant.delay = async name => name === 'messages' && read.wait
+  const opening = conversation.openChat(1)
+  await quiet()
+  retried.release()
+  await retry
+  read.release()
+  await opening
+  expect(at(13).superseded_at).toBeDefined()
+})
+
+it('asks for no retry while the chat is read again', async () => {
+  const { assistant, conversation, at } = await open()
+  await conversation.openChat(2)
+  const read = held()
+  assistant.delay = async name => name === 'messages' && read.wait
+  const opening = conversation.openChat(1)
+  expect(await conversation.retryMessage(at(13))).toBe(false)
+  expect(conversation.get().composerHint).toBe('Wait a moment — the chat is still opening.')
+  read.release()
+  await opening
+  expect(conversation.get().composerHint).toBe('')
+  expect(await conversation.retryMessage(at(13))).toBe(true)
+})
+
 it('leaves the transcript alone when a retry is refused', async () => {
   const { assistant, conversation, at } = await open()
   assistant.instead.set('retryMessage', [() => new Error('')])

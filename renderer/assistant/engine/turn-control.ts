@@ -33,6 +33,14 @@ export class TurnControl {
     return chatId !== null && (activityByChat.has(chatId) || stoppingChats.has(chatId))
   }
 
+  /** Nothing can be asked of a chat that is still opening, and the page says so. */
+  isOpening(): boolean {
+    const { chatLoading, settingsLoading } = this.store.get()
+    const isOpening = chatLoading || settingsLoading
+    if (isOpening) this.store.set({ composerHint: 'Wait a moment — the chat is still opening.' })
+    return isOpening
+  }
+
   /** The service has accepted something for this chat: its next events are awaited, and its transcript will be read. */
   expect(chatId: number, version: number | undefined): void {
     this.parts.list.follow(chatId, { isReceipted: true })
@@ -82,6 +90,8 @@ export class TurnControl {
   async retry(reply: VynAiMessage, mode: VynAiRetryMode, guidance?: string): Promise<boolean> {
     const { chatId, retrying, messages } = this.store.get()
     if (chatId === null || retrying !== null || this.isBusy || reply.id < 1 || reply.role !== 'vyn') return false
+    // The transcript may come as it was before the retry, with messages that the page hasn't seen.
+    if (this.isOpening()) return false
     // What comes during the wait may already be the new answer.
     const setAside = new Set(messages.filter(({ id }) => id >= reply.id).map(({ id }) => id))
     this.store.set({ retrying: reply.id, error: '' })

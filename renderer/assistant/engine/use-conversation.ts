@@ -81,6 +81,7 @@ const cachedTranscripts = (): ReadTranscripts => {
     keep: (chatId, messages) => {
       if (account !== null && currentVynAiAccount() === account) queryClient.setQueryData(key(chatId), messages)
     },
+    forget: chatId => queryClient.removeQueries({ queryKey: key(chatId) }),
   }
 }
 

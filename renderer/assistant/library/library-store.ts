@@ -20,7 +20,7 @@ export type LibraryService = Pick<
 /** The live chats are the conversation's: the library changes them there. */
 export type LiveChats = Pick<
   Conversation,
-  'get' | 'change' | 'changeChats' | 'keepChange' | 'refreshChats' | 'startNewChat'
+  'get' | 'change' | 'changeChats' | 'keepChange' | 'refreshChats' | 'startNewChat' | 'forgetChat'
 >
 
 export interface LibraryState {

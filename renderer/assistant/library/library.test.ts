@@ -38,6 +38,7 @@ const open = async () => {
     keepChange: () => () => undefined,
     refreshChats: vi.fn<() => Promise<void>>(async () => undefined),
     startNewChat: vi.fn<(options?: object) => void>(),
+    forgetChat: vi.fn<(id: number) => void>(),
   }
   const asked: { name: string; input: unknown; answer: (value?: unknown) => void; refuse: (why?: string) => void }[] =
     []

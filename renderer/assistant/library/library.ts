@@ -166,6 +166,7 @@ export const createLibrary = (service: LibraryService, live: LiveChats) => {
         throw new Error(messageOf(failure, 'That chat could not be deleted.'))
       }
       if (store.isShown && live.get().chatId === id) live.startNewChat({ projectId: null })
+      live.forgetChat(id)
       settle()
     },
 
