@@ -6,7 +6,7 @@ import { fields, hasOnlyKeys } from '../../shared/checks.ts'
 import type { Gets } from '../../shared/messages.ts'
 import { bytesOf } from '../../shared/voice.ts'
 import { noInput, type Requests, unread } from '../core/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
+import { type DesktopSession, sameEnterpriseIdentity } from '../identity/index.ts'
 import { assertVoiceConversationsAvailable } from '../voice/index.ts'
 import type { AutomaticApprovalPromptService } from './inbox/automatic-prompts.ts'
 import type { ApprovalInboxService } from './inbox/inbox-service.ts'
@@ -84,7 +84,8 @@ export const serveApprovals = (requests: Requests, options: ApprovalRequestsOpti
     const session = currentSession()
     if (!session) throw new Error('Sign in to view this native request.')
     const document = await inbox.nativeDocument(requestId)
-    if (currentSession() !== session) throw new Error('The signed-in approval session changed.')
+    const active = currentSession()
+    if (!active || !sameEnterpriseIdentity(session, active)) throw new Error('The signed-in approval session changed.')
     await options.opener.url(nativeDocumentUrl(session.siteUrl, document))
   }
 

@@ -231,6 +231,39 @@ it('settles a decision of the last start, without naming its request before', as
   )
 })
 
+it('goes on when the proof of the same account is renewed, with earlier decisions too', async () => {
+  const running = await start()
+  const { access, ask, platform, review } = running
+  const lost = requestOf(running, 'Journal Entry')
+  await ask('approvalReviewManualStart', { requestId: lost })
+  const { viewId, actions } = await review()
+  await ask('approvalReviewManualPrepare', { viewId, choiceId: actions[0]?.choiceId, reason: '' })
+  const { confirmationId } = await review()
+  switches.fault({ path: 'orvanta.desktop_api.decide_approval', drop: 'after' })
+  await ask('approvalReviewManualConfirm', { viewId, confirmationId })
+  expect((await review()).phase).toBe('uncertain')
+  await running.runtime.inbox.refresh()
+  // It no longer waits, and can be looked at nevertheless.
+  expect(running.runtime.inbox.status().items.map(({ requestId }) => requestId)).not.toContain(lost)
+  await ask('approvalInboxOpenNative', { requestId: lost })
+  expect(platform.calls.openUrl[0]).toContain('/app/journal-entry/')
+  await ask('approvalReviewDismiss', { viewId })
+
+  const [recovery] = await ask('approvalReviewRecoveries')
+  await ask('approvalReviewManualStart', { requestId: requestOf(running, 'Leave Application') })
+  const before = access.currentSession()
+  running.clock.now = () => Date.parse(before?.vyn?.expires_at ?? '') - 60_000
+  await access.withVynAiSession(async () => undefined)
+  expect(access.currentSession()).not.toBe(before)
+  running.clock.now = () => Date.now()
+  const { phase, viewId: next } = await review()
+  expect(phase).toBe('reviewing')
+  expect(running.runtime.inbox.status().items).not.toEqual([])
+  await ask('approvalReviewDismiss', { viewId: next })
+  await ask('approvalReviewRecover', recovery)
+  expect((await review()).phase).toBe('completed')
+})
+
 /** A whole conversation is many steps, one after the other. */
 const CONVERSATION = 60_000
 const spoken = { timeout: 2 * CONVERSATION }

@@ -16,6 +16,7 @@ import {
 import { ApiClient } from '../gateway/index.ts'
 import type { VynAiAccess } from '../session/index.ts'
 import { ApprovalVoiceRelay, type AudioSessionArbiter, openVoiceSocket } from '../voice/index.ts'
+import { approvalPreferenceScope } from './account.ts'
 import { serveApprovals } from './approval-requests.ts'
 import { NativeApprovalSource } from './connection.ts'
 import { AutomaticApprovalPromptService } from './inbox/automatic-prompts.ts'
@@ -61,6 +62,9 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
   const { access, audio, clock, config, facts, getWindow, http, log, network, opener, realtime, vault } = options
   const { currentSession } = access
   const file = (name: string) => new StateFile(join(facts.userData, name))
+  /** Renewals of the session keep it. */
+  const accountName = () => approvalPreferenceScope(currentSession(), clock.now())
+  let account = accountName()
   let disposed = false
   /** The approvals page is to be opened. */
   let navigation = false
@@ -107,9 +111,9 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
     now: () => clock.now(),
   })
   const journal = new ApprovalJournalStore(file('native-approval-recovery.json'), vault, facts.os)
-  const recoveries = new ApprovalRecoveries({ currentSession, source, journal })
+  const recoveries = new ApprovalRecoveries({ currentSession, source, journal, deciding: () => coordinator.deciding })
 
-  /** A due proof is renewed before anything holds on to the session: the new one would end a review at once. */
+  /** A due proof is renewed before anybody waits for the voice. */
   const renewProof = async (): Promise<boolean> => {
     try {
       await access.withVynAiSession(async () => undefined)
@@ -119,7 +123,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
     }
   }
 
-  const coordinator = new ApprovalReviewCoordinator({
+  const coordinator: ApprovalReviewCoordinator = new ApprovalReviewCoordinator({
     source,
     sourceOrigin: () => currentSession()?.siteUrl ?? '',
     assertEligible,
@@ -134,14 +138,15 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
     },
     createTransport: emit =>
       new ApprovalVoiceRelay({
-        identity: currentSession,
+        identity: accountName,
         trustedOrigin: () => config().vynApiUrl,
         emit,
-        create: createVoiceGrants({ access, audio, assertEligible }),
+        create: createVoiceGrants({ access, accountName, audio, assertEligible }),
         openSocket: openVoiceSocket({ network, clock }),
         clock,
       }),
     clock,
+    log,
   })
 
   const inbox: ApprovalInboxService = new ApprovalInboxService({
@@ -194,6 +199,13 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
       coordinator.invalidateAutomatic()
     }),
     access.onSessionChanged(() => {
+      const next = accountName()
+      const isRenewal = next !== null && next === account
+      account = next
+      if (isRenewal) {
+        void inbox.refresh()
+        return
+      }
       automatic.invalidate()
       coordinator.sessionChanged()
       recoveries.clear()

@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util'
 import { MAX_APPROVAL_REASON_CHARACTERS } from '../../shared/approvals.ts'
 import { errorText } from '../core/index.ts'
-import type { ApiClient } from '../gateway/index.ts'
+import { type ApiClient, UnknownOutcomeError } from '../gateway/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
-import { isSessionExpired } from '../sign-in/index.ts'
+import { approvalPreferenceScope } from './account.ts'
 import {
   type ApprovalCapabilities,
   type ApprovalChallenge,
@@ -42,28 +42,37 @@ export class DecisionNotSentError extends Error {
   override readonly name = 'DecisionNotSentError'
 }
 
+/** The site has answered that it doesn't make the decision, and why. */
+export class DecisionRefusedError extends Error {
+  override readonly name = 'DecisionRefusedError'
+}
+
 /** Where approvals begin: each piece of work opens a connection for the session of that moment. */
 export class NativeApprovalSource {
   constructor(private readonly options: ApprovalSourceOptions) {}
 
   async open(): Promise<NativeApprovalConnection> {
     const session = this.options.currentSession()
-    if (session?.backend !== 'erpnext' || isSessionExpired(session, this.options.now()))
-      throw new Error('Sign in to an Enterprise account to review native approvals.')
-    const connection = new NativeApprovalConnection(session, this.options)
+    const account = approvalPreferenceScope(session, this.options.now())
+    if (!session || !account) throw new Error('Sign in to an Enterprise account to review native approvals.')
+    const connection = new NativeApprovalConnection(session, account, this.options)
     await connection.establish()
     return connection
   }
 }
 
-/** The approval methods of a site, for one session record. Whatever arrives after that has changed is discarded. */
+/**
+ * The approval methods of a site, for one account. It goes on with a renewed session; what arrives once another account,
+ * or nobody, is signed in is discarded.
+ */
 export class NativeApprovalConnection {
   private readonly client: SiteClient
   private offered: ApprovalCapabilities | null = null
   private invalidated = false
 
   constructor(
-    private readonly session: DesktopSession,
+    private session: DesktopSession,
+    private readonly account: string,
     private readonly options: ApprovalSourceOptions,
   ) {
     this.client = options.createClient()
@@ -82,7 +91,7 @@ export class NativeApprovalConnection {
 
   assertCurrent(): void {
     const { currentSession, now } = this.options
-    if (this.invalidated || currentSession() !== this.session || isSessionExpired(this.session, now()))
+    if (this.invalidated || approvalPreferenceScope(currentSession(), now()) !== this.account)
       throw new Error('The signed-in approval session changed. Review the current request again.')
   }
 
@@ -142,14 +151,14 @@ export class NativeApprovalConnection {
   }
 
   /**
-   * Sends the decision, once. `DecisionNotSentError` says that it never left; after any other failure only the receipt
-   * of the key can tell whether it was made.
+   * Sends the decision, once. `DecisionNotSentError` says that it never left, `DecisionRefusedError` that the site
+   * turned it down; after any other failure only the receipt of the key can tell whether it was made.
    */
   async decide(challenge: ApprovalChallenge, key: string): Promise<CompletedReceipt> {
     const { identity, challenge_id, reason, request, action_id, action_label } = challenge
     this.assertSendable(challenge, key)
     const members = { challenge_id, idempotency_key: key, reason }
-    const receipt = await this.request('POST', 'decide_approval', members, approvalReceipt)
+    const receipt = this.readOwn(await this.sendDecision(members), approvalReceipt)
     if (
       receipt.outcome !== 'completed' ||
       receipt.receipt_id !== nativeApprovalReceiptId(identity, key) ||
@@ -182,6 +191,25 @@ export class NativeApprovalConnection {
     }
   }
 
+  /** The answer counts whoever is signed in when it comes: it tells what became of the decision. */
+  private async sendDecision(body: Record<string, unknown>): Promise<unknown> {
+    this.renew()
+    try {
+      return await this.client.request({ method: 'POST', path: `${METHODS}decide_approval`, body })
+    } catch (cause) {
+      if (cause instanceof UnknownOutcomeError) throw cause
+      throw new DecisionRefusedError(errorText(cause), { cause })
+    }
+  }
+
+  /** From now on with the newest record of the session: a renewal may have ended the token of the last. */
+  private renew(): void {
+    const session = this.options.currentSession()
+    if (!session || session === this.session) return
+    this.session = session
+    this.client.configure(session)
+  }
+
   private hasExpired({ expires_at }: ApprovalChallenge): boolean {
     return Date.parse(expires_at) <= this.options.now()
   }
@@ -193,11 +221,16 @@ export class NativeApprovalConnection {
     read: (answer: unknown) => T,
   ): Promise<T> {
     this.assertCurrent()
+    this.renew()
     const path = `${METHODS}${name}`
     const answer = await this.client.request(
       method === 'GET' ? { method, path, params: members } : { method, path, body: members },
     )
     this.assertCurrent()
+    return this.readOwn(answer, read)
+  }
+
+  private readOwn<T extends { identity: ApprovalIdentity }>(answer: unknown, read: (answer: unknown) => T): T {
     const record = read(answer)
     const isOwn =
       record.identity.actor === this.session.user.id &&

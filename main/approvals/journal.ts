@@ -2,7 +2,7 @@ import type { Os, Vault } from '../../platform/index.ts'
 import { fields, isRecord, z } from '../../shared/checks.ts'
 import type { StateFile } from '../core/index.ts'
 import { type ApprovalIdentity, approvalIdentity } from './records/records.ts'
-import { approvalDigest, approvalUuid, text, textOrEmpty } from './records/texts.ts'
+import { approvalDigest, approvalUuid, text, textOrEmpty, utcTime } from './records/texts.ts'
 
 const MAX_ATTEMPTS = 100
 const MAX_ENCRYPTED_CHARACTERS = 4_194_304
@@ -17,15 +17,35 @@ export interface ApprovalAttempt {
   actionId: string
   actionLabel: string
   reason: string
+  /** When the confirmation ended that it was sent with: the site makes it before that time or never. */
+  expiresAt: string
 }
 
-const texts = z.object({ requestId: text(), actionLabel: text(240), reason: textOrEmpty(2_000) })
+/** The decisions that were stored can't be read any more, and have been put aside. */
+export class JournalLostError extends Error {
+  override readonly name = 'JournalLostError'
+  constructor() {
+    super(
+      'Earlier native decisions that waited for their receipts can no longer be read on this computer. Check in the native application whether they were made. New requests can be reviewed again.',
+    )
+  }
+}
+
+/** Entries of earlier versions don't tell. They were sent before this version began, so their time has passed. */
+const LONG_AGO = new Date(0).toISOString()
+
+const texts = z.object({
+  requestId: text(),
+  actionLabel: text(240),
+  reason: textOrEmpty(2_000),
+  expiresAt: utcTime.default(LONG_AGO),
+})
 
 const attempt = (value: unknown): ApprovalAttempt => {
   const { key, identity, challengeId, actionId } = fields(value)
   const read = texts.safeParse(value)
   if (!read.success) throw new Error('Invalid stored approval.')
-  const { requestId, actionLabel, reason } = read.data
+  const { requestId, actionLabel, reason, expiresAt } = read.data
   return {
     key: approvalUuid(key),
     identity: approvalIdentity(identity),
@@ -34,6 +54,7 @@ const attempt = (value: unknown): ApprovalAttempt => {
     actionId: approvalDigest(actionId),
     actionLabel,
     reason,
+    expiresAt,
   }
 }
 
@@ -89,7 +110,17 @@ export class ApprovalJournalStore {
       throw new Error(`The native approval recovery record could not be read (${stored.reason}).`)
     if (!(await this.vault.available()))
       throw new Error('Native approval recovery requires the operating system credential store.')
-    const envelope: unknown = JSON.parse(stored.text)
+    try {
+      return await this.read(stored.text)
+    } catch {
+      // Written with a key that the keyring no longer has, or damaged: it would keep every request from being decided.
+      await this.file.putAside()
+      throw new JournalLostError()
+    }
+  }
+
+  private async read(text: string): Promise<ApprovalAttempt[]> {
+    const envelope: unknown = JSON.parse(text)
     const invalid = () => new Error('The native approval recovery record is invalid.')
     if (!isRecord(envelope) || envelope.version !== 1) throw invalid()
     const { encrypted } = envelope
@@ -100,6 +131,7 @@ export class ApprovalJournalStore {
   }
 
   private async save(attempts: ApprovalAttempt[]): Promise<void> {
+    if (attempts.length === 0) return this.file.remove()
     if (!(await this.vault.available()))
       throw new Error('Native approval recovery requires secure operating system encryption.')
     const encrypted = Buffer.from(await this.vault.encrypt(JSON.stringify(attempts))).toString('base64')

@@ -2,40 +2,46 @@ import { randomUUID } from 'node:crypto'
 import type { ApprovalRecovery } from '../../shared/approvals.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import type { NativeApprovalSource } from './connection.ts'
-import type { ApprovalJournalStore } from './journal.ts'
+import { type ApprovalJournalStore, JournalLostError } from './journal.ts'
 
 interface RecoveriesOptions {
   currentSession(): DesktopSession | null
   source: Pick<NativeApprovalSource, 'open'>
   journal: Pick<ApprovalJournalStore, 'list'>
+  /** The key of a decision that is on its way, and tells its outcome by itself. */
+  deciding(): string | null
 }
 
 /** Earlier decisions whose outcome isn't known. The screens learn only that there are some, not what they are about. */
 export class ApprovalRecoveries {
-  private readonly listed = new Map<string, { session: DesktopSession; requestId: string }>()
+  /** By the key of each decision. An id stays for as long as the account is signed in. */
+  private readonly listed = new Map<string, { recoveryId: string; requestId: string }>()
 
   constructor(private readonly options: RecoveriesOptions) {}
 
   async list(): Promise<ApprovalRecovery[]> {
-    const { currentSession, journal, source } = this.options
-    const session = currentSession()
-    if (session?.backend !== 'erpnext') return []
-    const connection = await source.open()
-    const attempts = await journal.list(connection.capabilities.identity)
-    connection.assertCurrent()
-    if (currentSession() !== session) return []
-    this.listed.clear()
-    return attempts.map(({ requestId }, at) => {
-      const recoveryId = randomUUID()
-      this.listed.set(recoveryId, { session, requestId })
-      return { recoveryId, label: `Previous native decision ${at + 1}` }
-    })
+    const { currentSession, deciding, journal, source } = this.options
+    if (currentSession()?.backend !== 'erpnext') return []
+    try {
+      const connection = await source.open()
+      const attempts = await journal.list(connection.capabilities.identity)
+      connection.assertCurrent()
+      return attempts
+        .filter(({ key }) => key !== deciding())
+        .map(({ key, requestId }, at) => {
+          const { recoveryId } = this.listed.get(key) ?? { recoveryId: randomUUID() }
+          this.listed.set(key, { recoveryId, requestId })
+          return { recoveryId, label: `Previous native decision ${at + 1}` }
+        })
+    } catch (cause) {
+      if (cause instanceof JournalLostError) throw cause
+      throw new Error('Previous native decision receipts could not be loaded.', { cause })
+    }
   }
 
   requestOf(recoveryId: string): string {
-    const found = this.listed.get(recoveryId)
-    if (!found || found.session !== this.options.currentSession())
-      throw new Error('Refresh the native decision recovery list.')
+    const found = [...this.listed.values()].find(each => each.recoveryId === recoveryId)
+    if (!found) throw new Error('Refresh the native decision recovery list.')
     return found.requestId
   }
 

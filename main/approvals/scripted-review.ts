@@ -29,6 +29,7 @@ export class ScriptedReviews {
   readonly clock = new ManualClock(Date.now())
   readonly audio = new AudioSessionArbiter()
   readonly events: ApprovalReviewEvent[] = []
+  readonly logged: object[] = []
   /** Why no review may run now; empty when one may. */
   refusal = ''
 
@@ -72,6 +73,7 @@ export class ScriptedReviews {
         throw new Error('This review is silent')
       },
       clock: this.clock,
+      log: (_level, message, context) => this.logged.push({ message, ...context }),
       ...changed,
     })
   }
@@ -99,7 +101,7 @@ export class SpokenReview {
 
   readonly createTransport: ReviewOptions['createTransport'] = emit =>
     new ApprovalVoiceRelay({
-      identity: () => this.reviews.session,
+      identity: () => this.reviews.session?.user.id ?? null,
       trustedOrigin: () => 'https://pos.vyn.test/mobile-app/v1',
       emit,
       create: async (_context, digest) => {

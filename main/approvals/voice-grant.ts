@@ -3,20 +3,20 @@ import type { AudioSessionArbiter } from '../voice/index.ts'
 import type { ApprovalVoiceContext } from './words/voice-context.ts'
 
 interface VoiceGrantOptions {
-  access: Pick<VynAiAccess, 'currentSession' | 'vynAi' | 'withVynAiSession'>
+  access: Pick<VynAiAccess, 'vynAi' | 'withVynAiSession'>
+  /** Null when nobody is signed in. */
+  accountName(): string | null
   audio: AudioSessionArbiter
   assertEligible(mode: 'voice'): void
 }
 
-/** Asks the assistant's service to speak about one request, for the review and the session of this moment alone. */
+/** Asks the assistant's service to speak about one request, for the review and the account of this moment alone. */
 export const createVoiceGrants =
-  ({ access, audio, assertEligible }: VoiceGrantOptions) =>
+  ({ access, accountName, audio, assertEligible }: VoiceGrantOptions) =>
   (context: ApprovalVoiceContext, digest: string, key: string): Promise<unknown> => {
-    const { currentSession } = access
-    const session = currentSession()
+    const account = accountName()
     const lease = audio.current
-    const holds = () =>
-      session !== null && currentSession() === session && lease?.kind === 'approval' && audio.owns(lease)
+    const holds = () => account !== null && accountName() === account && lease?.kind === 'approval' && audio.owns(lease)
     return access.withVynAiSession(async signedIn => {
       if (!holds()) throw new Error('The approval session changed while connecting.')
       assertEligible('voice')

@@ -67,6 +67,15 @@ export class StateFile {
     await this.replace(text)
     await flushFolder(dirname(this.path), os)
   }
+
+  async remove(): Promise<void> {
+    await rm(this.path, { force: true })
+  }
+
+  /** Keeps what can't be used any more under another name, and begins anew. Call it inside `exclusive`. */
+  async putAside(): Promise<void> {
+    await rename(this.path, `${this.path}.unreadable-${randomUUID()}`)
+  }
 }
 
 const unlessMissing = async <T>(work: Promise<T>): Promise<T | null> => {

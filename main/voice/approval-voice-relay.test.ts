@@ -5,7 +5,7 @@ import { ScriptedVoiceSocket } from './scripted-socket.ts'
 
 const clock = new ManualClock()
 const digest = 'c'.repeat(64)
-let identity: object | null
+let identity: string | null
 
 const grantOf = () => ({
   purpose: 'native_approval',
@@ -17,7 +17,7 @@ const grantOf = () => ({
 })
 
 const connect = (grant: unknown = grantOf()) => {
-  identity = {}
+  identity = 'ada'
   const service = new ScriptedVoiceSocket()
   const events: ApprovalVoiceEvent[] = []
   const relay = new ApprovalVoiceRelay({
@@ -117,7 +117,7 @@ it.each<[string, ...((parts: Parts) => void)[]]>([
   [
     'another session',
     () => {
-      identity = {}
+      identity = 'bob'
     },
     ({ relay }) => relay.sendAudio(new Uint8Array(2)),
   ],

@@ -60,8 +60,8 @@ export type ApprovalVoiceEvent =
   | { type: 'closed' }
 
 export interface ApprovalVoiceOptions<Context> {
-  /** Stands for the signed-in session: another value ends the connection. */
-  identity(): object | null
+  /** Names the signed-in account: another value ends the connection. */
+  identity(): string | null
   /** Of the assistant service. */
   trustedOrigin(): string
   emit(event: ApprovalVoiceEvent): void
@@ -91,7 +91,7 @@ interface ListenWindow {
 
 interface Connection {
   socket: VoiceSocket
-  identity: object
+  identity: string
   sessionId: string
   digest: string
   ready: boolean

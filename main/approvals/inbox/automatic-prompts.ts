@@ -3,7 +3,7 @@ import type { AppWindow } from '../../../platform/index.ts'
 import type { PendingApprovalPrompt } from '../../../shared/approvals.ts'
 import type { Clock } from '../../core/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
-import { isSessionExpired } from '../../sign-in/index.ts'
+import { approvalPreferenceScope } from '../account.ts'
 import type { NativeApprovalConnection } from '../connection.ts'
 import type { ApprovalIdentity, ApprovalRequest } from '../records/records.ts'
 import type { AutomaticPromptHandoff } from '../review/active-review.ts'
@@ -39,7 +39,7 @@ export interface AutomaticPromptOptions {
 
 interface AutomaticApprovalPrompt extends PendingApprovalPrompt {
   epoch: number
-  session: DesktopSession
+  account: string
   identity: ApprovalIdentity
   request: ApprovalRequest
   window: AppWindow | null
@@ -60,19 +60,19 @@ export class AutomaticApprovalPromptService {
   constructor(private readonly options: AutomaticPromptOptions) {}
 
   async offer(connection: NativeApprovalConnection, requests: readonly ApprovalRequest[]): Promise<void> {
-    const { busy, currentSession } = this.options
-    const session = currentSession()
-    if (this.offering || !session) return
+    const { busy } = this.options
+    const account = this.account()
+    if (this.offering || !account) return
     if (this.prompt) this.pending()
-    if (this.prompt || !this.isEligible(session) || busy()) return
+    if (this.prompt || !this.isEligible(account) || busy()) return
     const { epoch } = this
-    const isStill = () => this.epoch === epoch && this.isEligible(session) && !busy()
+    const isStill = () => this.epoch === epoch && this.isEligible(account) && !busy()
     this.offering = true
     try {
       const { decisions_available, identity } = connection.capabilities
       if (!decisions_available) return
       const request = await this.claimFirst(requests.filter(automaticApprovalAvailable), connection, identity, isStill)
-      if (request) this.show(session, identity, request, isStill)
+      if (request) this.show(account, identity, request, isStill)
     } finally {
       this.offering = false
     }
@@ -92,7 +92,7 @@ export class AutomaticApprovalPromptService {
     if (!prompt?.window) return false
     const place = this.options.currentPlace()
     const holds =
-      this.isEligible(prompt.session) &&
+      this.isEligible(prompt.account) &&
       prompt.epoch === this.epoch &&
       prompt.expiresAt > this.options.clock.now() &&
       !this.options.busy() &&
@@ -108,11 +108,11 @@ export class AutomaticApprovalPromptService {
     if (!prompt || this.pending()?.promptId !== promptId)
       throw new Error('This automatic approval prompt expired. Use Review by voice or the native application.')
     this.prompt = null
-    const { epoch, identity, request, session } = prompt
+    const { account, epoch, identity, request } = prompt
     const assertCurrent = () => {
       const place = this.options.currentPlace()
       const holds =
-        this.isEligible(session) &&
+        this.isEligible(account) &&
         this.epoch === epoch &&
         place?.visible === true &&
         place.window === prompt.window &&
@@ -144,16 +144,15 @@ export class AutomaticApprovalPromptService {
     this.invalidate()
   }
 
-  private isEligible(session: DesktopSession): boolean {
-    const { clock, currentSession, enabled, unlocked } = this.options
-    return (
-      !this.disposed &&
-      enabled() &&
-      unlocked() &&
-      currentSession() === session &&
-      session.backend === 'erpnext' &&
-      !isSessionExpired(session, clock.now())
-    )
+  /** A renewed session is still the account's. */
+  private account(): string | null {
+    const { clock, currentSession } = this.options
+    return approvalPreferenceScope(currentSession(), clock.now())
+  }
+
+  private isEligible(account: string): boolean {
+    const { enabled, unlocked } = this.options
+    return !this.disposed && enabled() && unlocked() && this.account() === account
   }
 
   private async claimFirst(
@@ -165,8 +164,7 @@ export class AutomaticApprovalPromptService {
     const { renewProof, store } = this.options
     for (const request of requests) {
       if (await store.isClaimed(identity, request)) continue
-      // A proof that were renewed later would end the review, and nobody would ever hear of this request again. The
-      // session that follows offers it anew.
+      // Without a proof nothing could be read aloud, and nobody would ever hear of this request again.
       if (!(await renewProof()) || !isStill()) return null
       connection.assertCurrent()
       const claimed = await store.claim(identity, request)
@@ -177,18 +175,13 @@ export class AutomaticApprovalPromptService {
     return null
   }
 
-  private show(
-    session: DesktopSession,
-    identity: ApprovalIdentity,
-    request: ApprovalRequest,
-    isStill: () => boolean,
-  ): void {
+  private show(account: string, identity: ApprovalIdentity, request: ApprovalRequest, isStill: () => boolean): void {
     const { clock, currentPlace, notify, showWindow } = this.options
     const prompt: AutomaticApprovalPrompt = {
       promptId: randomUUID(),
       expiresAt: clock.now() + PROMPT_LIFE_MS,
       epoch: this.epoch,
-      session,
+      account,
       identity,
       request: structuredClone(request),
       window: null,

@@ -4,11 +4,12 @@ import { withoutHiddenCharacters } from '../../../shared/assistant/index.ts'
 import { hasOnlyKeys, isRecord } from '../../../shared/checks.ts'
 import type { Clock } from '../../core/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
+import { approvalPreferenceScope } from '../account.ts'
 import { approvalKinds, type NativeApprovalConnection, type NativeApprovalSource } from '../connection.ts'
 import type { ApprovalRequest } from '../records/records.ts'
 import { voiceActions } from '../words/spoken-grammar.ts'
 import { nativeApprovalSummary } from '../words/summary.ts'
-import { type ApprovalPreferencesStore, approvalPreferenceScope } from './preferences.ts'
+import type { ApprovalPreferencesStore } from './preferences.ts'
 import { RecentSet } from './recent-set.ts'
 import { isApprovalWake } from './wake.ts'
 
@@ -46,6 +47,10 @@ const isSetting = (value: unknown): value is Partial<ApprovalAlertSettings> =>
   hasOnlyKeys(value, ['enabled', 'automaticSpokenPrompts']) &&
   Object.values(value).every(setting => typeof setting === 'boolean')
 
+type NativeDocument = Pick<ApprovalRequest['summary'], 'doctype' | 'name'>
+
+const documentOf = ({ summary: { doctype, name } }: ApprovalRequest): NativeDocument => ({ doctype, name })
+
 const versionOf = ({ request_id, request_digest, document_digest, policy_digest }: ApprovalRequest): string =>
   [request_id, request_digest, document_digest, policy_digest].join(':')
 
@@ -56,6 +61,8 @@ export class ApprovalInboxService {
   /** Moves with every session: what began before it changes nothing any more. */
   private generation = 0
   private requests = new Map<string, ApprovalRequest>()
+  /** Of every request that was listed for this account: one that was just decided on is asked for once more. */
+  private readonly documents = new Map<string, NativeDocument>()
   private readonly notified = new RecentSet(MAX_NOTIFIED)
   private readonly wakes = new RecentSet(MAX_WAKES)
   private connection: NativeApprovalConnection | null = null
@@ -103,6 +110,7 @@ export class ApprovalInboxService {
     this.stopTimer?.()
     this.stopTimer = null
     this.requests.clear()
+    this.documents.clear()
     this.notified.clear()
     this.wakes.clear()
     dismissNotifications()
@@ -205,11 +213,16 @@ export class ApprovalInboxService {
     return refreshing
   }
 
-  /** The document of a listed request, as the site names it now. */
-  async nativeDocument(requestId: string): Promise<{ doctype: string; name: string }> {
-    if (!this.requests.has(requestId)) throw new Error('Refresh the native approval inbox before opening this request.')
-    const { summary } = await (await this.options.source.open()).detail(requestId)
-    return { doctype: summary.doctype, name: summary.name }
+  /** The document of a request that was listed, as the site names it now or did then. */
+  async nativeDocument(requestId: string): Promise<NativeDocument> {
+    const listed = this.documents.get(requestId)
+    if (!listed) throw new Error('Refresh the native approval inbox before opening this request.')
+    if (!this.requests.has(requestId)) return listed
+    try {
+      return documentOf(await (await this.options.source.open()).detail(requestId))
+    } catch {
+      return listed // The site no longer answers for a request that has been decided on.
+    }
   }
 
   dispose(): void {
@@ -303,6 +316,7 @@ export class ApprovalInboxService {
     const { canNotify, notify, offerAutomatic } = this.options
     const { background_push, decisions_available } = connection.capabilities
     this.requests = requests
+    for (const request of requests.values()) this.documents.set(request.request_id, documentOf(request))
     const all = [...requests.values()]
     let message = 'No pending native requests are available to you.'
     if (all.length > 0) message = 'Current requests you are permitted to review.'

@@ -271,17 +271,19 @@ it('renews the proof, then claims, then shows; and never shows the same again', 
   expect(() => handoff.assertCurrent()).toThrow('window, setting or signed-in session changed')
 })
 
-it('claims nothing when the renewal has changed the session, or there is no proof', async () => {
-  const renewed = offer({
+it.each<[string, DesktopSession, boolean, string[]]>([
+  ['goes on with the renewed session', { ...ada }, true, ['claim', 'show', 'tell']],
+  ['claims nothing when somebody else has signed in', bob, true, []],
+  ['claims nothing without a proof', ada, false, []],
+])('%s', async (_, next, renewed, expected) => {
+  const { prompts, steps } = offer({
     async renewProof() {
-      session = { ...ada }
-      return true
+      session = next
+      return renewed
     },
   })
-  await renewed.prompts.offer(connection(), waiting)
-  const refused = offer({ renewProof: async () => false })
-  await refused.prompts.offer(connection(), waiting)
-  expect([...renewed.steps, ...refused.steps]).toEqual([])
+  await prompts.offer(connection(), waiting)
+  expect(steps).toEqual(expected)
 })
 
 it('offers nothing without its history', async () => {

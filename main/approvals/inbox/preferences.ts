@@ -1,14 +1,6 @@
 import type { ApprovalAlertSettings } from '../../../shared/approvals.ts'
 import { fields, parseJson } from '../../../shared/checks.ts'
-import { type StateFile, sha256 } from '../../core/index.ts'
-import type { DesktopSession } from '../../identity/index.ts'
-import { isSessionExpired } from '../../sign-in/index.ts'
-
-/** Names the account whose settings are meant; null for one that has no approvals. */
-export const approvalPreferenceScope = (session: DesktopSession | null, now: number): string | null => {
-  if (session?.backend !== 'erpnext' || isSessionExpired(session, now)) return null
-  return sha256(JSON.stringify([session.siteUrl, session.user.id, session.deviceId]))
-}
+import type { StateFile } from '../../core/index.ts'
 
 interface ApprovalPreferences extends ApprovalAlertSettings {
   scope: string

@@ -209,6 +209,7 @@ it('knows a receipt by its identity and its key', () => {
     actionId: digest,
     actionLabel: 'Approve',
     reason: '',
+    expiresAt: '2026-03-02T08:00:00Z',
   }
   const receipt = {
     identity,

@@ -59,6 +59,8 @@ export class ActiveApprovalReview {
   /** The decision that may have been made. */
   attempt: ApprovalAttempt | null = null
   receipt: CompletedReceipt | null = null
+  /** The decision is on its way: nothing but its outcome ends the review now. */
+  isDeciding = false
   private stopTimer: Stop = () => undefined
   private stopped = false
 
@@ -131,11 +133,20 @@ export class ActiveApprovalReview {
     this.stopTimer()
   }
 
+  /** Neither speaks nor listens any more; what the review is about goes on. */
+  silence(): void {
+    if (!this.voice) return
+    this.voice.close()
+    this.voice = null
+    this.surroundings.emit({ type: 'stop-audio', viewId: this.state.viewId })
+  }
+
   /** A decision whose receipt is there is completed, whatever else went wrong. */
   finish(phase: ApprovalReviewPhase, message: string): void {
     const { receipt, state, voice } = this
     const { emit } = this.surroundings
     this.stopped = true
+    this.isDeciding = false
     this.stopTimer()
     voice?.close()
     delete state.confirmationId

@@ -28,6 +28,7 @@ interface ReviewStart {
   automatic?: AutomaticPromptHandoff
 }
 
+const ENDED = 'Approval review ended because the window, screen or signed-in session changed.'
 const NOT_CURRENT = 'Open the current request and review it before confirming.'
 
 /** The one review that may be open: from the first read of a request to the receipt of the decision on it. */
@@ -51,6 +52,11 @@ export class ApprovalReviewCoordinator {
 
   assertFree(): void {
     if (this.isOpen) throw new Error('Finish the current approval review first.')
+  }
+
+  /** The key of the decision that is on its way. */
+  get deciding(): string | null {
+    return this.active?.isDeciding ? (this.active.attempt?.key ?? null) : null
   }
 
   /** Resolves once the review waits for the person or has ended; what ended it stands in its state. */
@@ -131,26 +137,29 @@ export class ApprovalReviewCoordinator {
   }
 
   dismiss(viewId: string): void {
-    if (this.active?.state.viewId === viewId) this.close('Approval review closed.')
+    const { active } = this
+    if (active?.state.viewId !== viewId || active.state.phase === 'closed') return
+    if (active.isDeciding) active.silence()
+    else active.finish('closed', 'Approval review closed.')
   }
 
-  /** What the review was started under doesn't hold any more. */
+  /** What the review was started under doesn't hold any more. How a decision ended is told nevertheless. */
   invalidate(): void {
-    this.close('Approval review ended because the window, screen or signed-in session changed.')
+    const { active } = this
+    if (!active?.isRunning) return
+    if (active.isDeciding) active.silence()
+    else active.finish(active.receipt ? 'completed' : 'closed', ENDED)
   }
 
   invalidateAutomatic(): void {
     if (this.active?.automatic && this.isOpen) this.invalidate()
   }
 
+  /** Another account is signed in, or nobody: what it was about is none of their business. */
   sessionChanged(): void {
-    this.invalidate()
+    if (this.active && this.active.state.phase !== 'closed') this.active.finish('closed', ENDED)
     this.active = null
     this.spoken = null
-  }
-
-  private close(message: string): void {
-    if (this.active && this.active.state.phase !== 'closed') this.active.finish('closed', message)
   }
 
   private manualReview(viewId: string, phase: ApprovalReviewPhase): ActiveApprovalReview {

@@ -1,9 +1,9 @@
 // Decisions on screen, made at the workspace of this machine.
 
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startRoutedServices } from '../../../local-services/routed-services.ts'
 import type { ApprovalAttempt } from '../journal.ts'
 import { choiceOf, ScriptedReviews, stateOf } from '../scripted-review.ts'
@@ -15,7 +15,7 @@ let folder: string
 let reviews: ScriptedReviews
 
 beforeEach(async () => {
-  switches.requests().length = 0
+  switches.reset()
   folder = await mkdtemp(join(tmpdir(), 'orvanta-approvals-'))
   reviews = await ScriptedReviews.signIn(services, folder)
 })
@@ -116,20 +116,149 @@ async function answerAnother(): Promise<void> {
   })
 }
 
-it('leaves the site to refuse a claim that was changed after the preparation', async () => {
+const attempts = async () => reviews.journal().list((await reviews.source().open()).capabilities.identity)
+
+it('shows why the site refuses, and the request can be decided on again', async () => {
   const coordinator = reviews.start()
   const { request_id, summary } = await reviews.request('expense')
   const { viewId, confirmationId } = await prepare(coordinator, request_id)
   switches.change('expenses', summary.name, { remarks: 'and a dinner' })
   await coordinator.confirmManual(viewId, confirmationId)
-  // The site refused, which the application can't tell from a lost answer: the receipt decides.
-  expect(stateOf(coordinator).phase).toBe('uncertain')
+  expect(reviews.decisions().map(({ status }) => status)).toEqual([417])
+  expect(stateOf(coordinator)).toMatchObject({ phase: 'manual', message: expect.stringContaining('has been modified') })
+  expect(await attempts()).toEqual([])
+  expect(reviews.logged).toEqual([{ message: 'Native approval decision', outcome: 'refused', mode: 'manual' }])
+  const again = await prepare(coordinator, request_id)
+  await coordinator.confirmManual(again.viewId, again.confirmationId)
+  expect(stateOf(coordinator).phase).toBe('completed')
+})
+
+it('believes a receipt more than a refusal', async () => {
+  const client = () => {
+    const real = reviews.client()
+    return {
+      configure: real.configure.bind(real),
+      async request(request: Parameters<typeof real.request>[0]) {
+        const answer = await real.request(request)
+        if (request.path.endsWith('decide_approval')) throw new Error('Not allowed')
+        return answer
+      },
+    }
+  }
+  const coordinator = reviews.start({ source: reviews.source(client) })
+  const { viewId, confirmationId } = await prepare(coordinator, (await reviews.request('expense')).request_id)
+  await coordinator.confirmManual(viewId, confirmationId)
+  expect(stateOf(coordinator).phase).toBe('completed')
+})
+
+it('learns in time that a decision never reached the site', async () => {
+  const coordinator = reviews.start()
+  const { request_id } = await reviews.request('expense')
+  const { viewId, confirmationId } = await prepare(coordinator, request_id)
+  switches.fault({ path: 'orvanta.desktop_api.decide_approval', drop: 'before' })
+  await coordinator.confirmManual(viewId, confirmationId)
   await coordinator.reconcile(viewId)
   expect(stateOf(coordinator)).toMatchObject({
     phase: 'uncertain',
     message: expect.stringContaining('No completed native receipt is available yet.'),
   })
-  expect(reviews.decisions().map(({ status }) => status)).toEqual([417])
+  await reviews.clock.pass(20 * 60_000)
+  await coordinator.reconcile(viewId)
+  expect(stateOf(coordinator)).toMatchObject({ phase: 'manual', message: expect.stringContaining('was not made') })
+  await coordinator.start(request_id, { mode: 'manual' })
+  expect(stateOf(coordinator).phase).toBe('reviewing')
+  coordinator.invalidate()
+})
+
+it.each([
+  ['no longer keeps a request from being decided', -20, 'manual', 'before you last signed in'],
+  ['is not given up too early', -5, 'uncertain', 'earlier native session'],
+])('a decision of an earlier sign-in %s', async (_, minutes, phase, message) => {
+  const { request_id } = await reviews.request('expense')
+  const { identity } = (await reviews.source().open()).capabilities
+  const key = '8c5c6c3e-7a58-4b06-9a0e-0d6f3a1a8f10'
+  await reviews.journal().put({
+    key,
+    identity: { ...identity, binding_digest: 'b'.repeat(64) },
+    requestId: request_id,
+    challengeId: key,
+    actionId: 'a'.repeat(64),
+    actionLabel: 'Approve',
+    reason: '',
+    expiresAt: reviews.clock.in(minutes * 60_000),
+  })
+  const coordinator = reviews.start()
+  await coordinator.start(request_id, { mode: 'manual' })
+  await coordinator.reconcile(stateOf(coordinator).viewId)
+  expect(stateOf(coordinator)).toMatchObject({ phase, message: expect.stringContaining(message) })
+  expect(await attempts()).toHaveLength(phase === 'manual' ? 0 : 1)
+})
+
+it.each<[string, (coordinator: ApprovalReviewCoordinator, viewId: string) => unknown]>([
+  ['another window comes to the front', coordinator => coordinator.invalidate()],
+  ['the review is closed', (coordinator, viewId) => coordinator.dismiss(viewId)],
+  [
+    'the session is renewed',
+    () => {
+      reviews.session = reviews.session && { ...reviews.session }
+    },
+  ],
+])('tells how a sent decision ends although %s', async (_, happens) => {
+  const coordinator = reviews.start()
+  const { viewId, confirmationId } = await prepare(coordinator, (await reviews.request('expense')).request_id)
+  switches.fault({ path: 'orvanta.desktop_api.decide_approval', delay: 200 })
+  const confirmed = coordinator.confirmManual(viewId, confirmationId)
+  await vi.waitFor(() => expect(reviews.decisions()).toHaveLength(1))
+  happens(coordinator, viewId)
+  await confirmed
+  coordinator.invalidate()
+  expect(stateOf(coordinator).phase).toBe('completed')
+})
+
+it('tells nobody else how a sent decision ends, and remembers it no longer than needed', async () => {
+  const coordinator = reviews.start()
+  const { viewId, confirmationId } = await prepare(coordinator, (await reviews.request('expense')).request_id)
+  switches.fault({ path: 'orvanta.desktop_api.decide_approval', delay: 200 })
+  const confirmed = coordinator.confirmManual(viewId, confirmationId)
+  await vi.waitFor(() => expect(reviews.decisions()).toHaveLength(1))
+  const { session } = reviews
+  reviews.session = null
+  coordinator.sessionChanged()
+  const told = reviews.events.length
+  await confirmed
+  expect(coordinator.current()).toBeNull()
+  expect(reviews.events).toHaveLength(told)
+  reviews.session = session
+  expect(await attempts()).toEqual([])
+})
+
+it.each<[string, (stored: string) => string]>([
+  ['was cut off', stored => stored.slice(0, 40)],
+  [
+    'belongs to a key that is gone',
+    stored => JSON.stringify({ ...JSON.parse(stored), encrypted: Buffer.from('x'.repeat(80)).toString('base64') }),
+  ],
+])('reviews go on when the record of decisions %s, after it was said once', async (_, damage) => {
+  const coordinator = reviews.start()
+  const { request_id } = await reviews.request('expense')
+  const { viewId, confirmationId } = await prepare(coordinator, request_id)
+  switches.fault({ path: 'orvanta.desktop_api.decide_approval', drop: 'before' })
+  await coordinator.confirmManual(viewId, confirmationId)
+  const path = join(folder, 'native-approval-recovery.json')
+  const damaged = damage(await readFile(path, 'utf8'))
+  await writeFile(path, damaged)
+  await coordinator.start(request_id, { mode: 'manual' })
+  expect(stateOf(coordinator)).toMatchObject({
+    phase: 'manual',
+    message: expect.stringContaining('Check in the native application whether they were made.'),
+  })
+  const again = await prepare(coordinator, request_id)
+  await coordinator.confirmManual(again.viewId, again.confirmationId)
+  expect(stateOf(coordinator).phase).toBe('completed')
+  // Nothing waits, so there is no record; the damaged one is kept.
+  const files = await readdir(folder)
+  expect(files).toEqual([expect.stringMatching(/^native-approval-recovery\.json\.unreadable-/)])
+  expect(await readFile(join(folder, files[0] ?? ''), 'utf8')).toBe(damaged)
 })
 
 it('settles a decision whose answer was lost by its receipt', async () => {
@@ -267,15 +396,27 @@ it('takes the entry back when the review is closed before the decision is sent',
   expect(await journal.find((await reviews.source().open()).capabilities.identity, request_id)).toBeUndefined()
 })
 
-it('ends with the session, a renewed one too, and with its confirmation', async () => {
+it('outlives a renewal of the session, and ends with the account and with its confirmation', async () => {
   const coordinator = reviews.start()
   const { request_id } = await reviews.request('leave')
+  const { session } = reviews
+  if (!session) throw new Error('Nobody is signed in')
   const first = await prepare(coordinator, request_id)
-  reviews.session = reviews.session && { ...reviews.session }
+  reviews.session = { ...session, user: { ...session.user, id: 'other@acme.test' } }
   await coordinator.confirmManual(first.viewId, first.confirmationId)
   expect(stateOf(coordinator)).toMatchObject({ phase: 'manual', message: expect.stringContaining('session changed') })
+  reviews.session = session
   await prepare(coordinator, request_id)
   await reviews.clock.pass(6 * 60_000)
   expect(stateOf(coordinator)).toMatchObject({ phase: 'manual', message: expect.stringContaining('expired') })
   expect(reviews.decisions()).toEqual([])
+
+  reviews.clock.now = () => Date.now()
+  await coordinator.start(request_id, { mode: 'manual' })
+  reviews.session = { ...session }
+  const { viewId } = stateOf(coordinator)
+  await coordinator.prepareManual(viewId, choiceOf(stateOf(coordinator), 'Approve'), '')
+  reviews.session = { ...session }
+  await coordinator.confirmManual(viewId, stateOf(coordinator).confirmationId ?? '')
+  expect(stateOf(coordinator).phase).toBe('completed')
 })

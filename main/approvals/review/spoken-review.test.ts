@@ -134,7 +134,7 @@ it('decides nothing when the other word is confirmed', async () => {
   expect(reviews.decisions()).toEqual([])
 })
 
-it('is uncertain when the connection ends while the decision is on its way', async () => {
+it('tells on screen how a decision ends when its voice is gone meanwhile', async () => {
   await begin()
   listen()
   voice.hear('approve')
@@ -144,10 +144,10 @@ it('is uncertain when the connection ends while the decision is on its way', asy
   voice.hear('confirm approval')
   await vi.waitFor(() => expect(reviews.decisions()).toHaveLength(1))
   voice.socket.breakOff()
-  expect(phase()).toBe('uncertain')
-  await vi.waitFor(() => expect(reviews.decisions()[0]?.status).toBe(200))
-  await coordinator.reconcile(stateOf(coordinator).viewId)
-  expect(phase()).toBe('completed')
+  expect(phase()).toBe('submitting')
+  expect(reviews.audio.current).toBeNull()
+  await until('completed')
+  expect(message()).toBe('Native decision completed: Approve. Current state: Approved.')
 })
 
 it('leaves changes of documents to the screen, and the voice to whoever has it', async () => {

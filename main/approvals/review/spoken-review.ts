@@ -103,8 +103,8 @@ export class SpokenReview {
     const { review } = this
     if (!review.isRunning) return
     if (event.type === 'closed') {
-      const phase = review.state.phase === 'submitting' ? 'uncertain' : 'manual'
-      review.finish(phase, 'The approval voice connection ended. Check the request on screen.')
+      if (review.isDeciding) review.silence()
+      else review.finish('manual', 'The approval voice connection ended. Check the request on screen.')
       return
     }
     this.exchange(speech => {
