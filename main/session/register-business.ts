@@ -1,6 +1,6 @@
 import type { RendererApiRequest } from '../../shared/api-request.ts'
 import { isDashboardSnapshot } from '../../shared/dashboard.ts'
-import { noInput, type Requests, unread } from '../core/index.ts'
+import { type Log, noInput, type Requests, unread } from '../core/index.ts'
 import {
   type ApiClient,
   assertDashboardFiltersAccess,
@@ -25,14 +25,19 @@ export class BusinessApi {
   constructor(
     private readonly broker: SessionBroker,
     private readonly api: BusinessServices['api'],
+    private readonly log: Log,
   ) {}
 
   async request(request: unknown): Promise<unknown> {
-    assertRendererApiRequest(request)
+    this.logged(() => assertRendererApiRequest(request))
+    return this.send(request as RendererApiRequest)
+  }
+
+  private async send(request: RendererApiRequest): Promise<unknown> {
     const { active } = this.broker
     const repeats = request.method === 'GET' && active?.backend === 'vyn'
     const expected = repeats ? active : await this.broker.upToDateSession()
-    const endpoint = assertRendererApiAccess(expected, request)
+    const endpoint = this.logged(() => assertRendererApiAccess(expected, request), request.path)
     try {
       return await this.api.request(request)
     } catch (failure) {
@@ -42,8 +47,22 @@ export class BusinessApi {
     }
   }
 
+  /** A refusal leaves the broken rule in the log, never what was asked. `path` is one that has been checked. */
+  private logged<T>(check: () => T, path?: string): T {
+    try {
+      return check()
+    } catch (failure) {
+      const { message, cause } = failure as Error
+      this.log('warn', 'A business request was refused', {
+        path,
+        rule: cause instanceof Error ? cause.message : message,
+      })
+      throw failure
+    }
+  }
+
   private async onceMore(request: RendererApiRequest, session: DesktopSession): Promise<unknown> {
-    const endpoint = assertRendererApiAccess(session, request)
+    const endpoint = this.logged(() => assertRendererApiAccess(session, request), request.path)
     try {
       return await this.api.request(request)
     } catch (failure) {

@@ -31,7 +31,10 @@ const setUp = async (backend: 'vyn' | 'erpnext' = 'vyn') => {
   const answers: (() => unknown)[] = []
   const api = { request: vi.fn(async () => answers.shift()?.()), vynShifts: vi.fn(async () => []) }
   const dashboardCache = { read: vi.fn(async () => null), write: vi.fn(async () => {}) }
-  registerBusinessRequests(requests, parts.broker, new BusinessApi(parts.broker, api), { api, dashboardCache })
+  registerBusinessRequests(requests, parts.broker, new BusinessApi(parts.broker, api, () => {}), {
+    api,
+    dashboardCache,
+  })
   await parts.signIn(parts.auth.issue(backend, 'ada'))
   parts.auth.calls.length = 0
   return { ...parts, answers, api, ask, dashboardCache, requests }

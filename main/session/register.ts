@@ -42,7 +42,7 @@ export const registerIpc = (requests: Requests, services: IpcServices): SessionP
   const broker = new SessionBroker(services)
   const proofs = new AssistantProofUpkeep(broker, services)
   const realtime = new RealtimeBinding(broker, services)
-  const business = new BusinessApi(broker, services.api)
+  const business = new BusinessApi(broker, services.api, services.log)
   const access: VynAiAccess = {
     vynAi,
     withVynAiSession: operation => proofs.withVynAiSession(operation),

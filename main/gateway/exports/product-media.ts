@@ -2,8 +2,8 @@ import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { Dialogs } from '../../../platform/index.ts'
 import type { ProductMediaSelection } from '../../../shared/chosen-files.ts'
+import { productImageMaximumBytes, productImageType } from '../../../shared/requests/product-image.ts'
 import type { LiveWindow } from '../../core/index.ts'
-import { productImageMaximumBytes, productImageType } from '../policy/product-image.ts'
 
 /** How the content of each type begins, one character for each byte. */
 const beginnings = {

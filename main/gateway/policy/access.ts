@@ -1,7 +1,7 @@
 // What the signed-in session may ask for. A request comes here after its form has been checked.
 
 import { type RendererApiRequest, UNSUPPORTED_REQUEST } from '../../../shared/api-request.ts'
-import { type Fields, fields, isRecord, read } from '../../../shared/checks.ts'
+import { type Fields, fields, isRecord } from '../../../shared/checks.ts'
 import {
   type ContactKind,
   contactAccess,
@@ -11,11 +11,11 @@ import {
 } from '../../../shared/contact-access.ts'
 import type { DashboardFilters } from '../../../shared/dashboard.ts'
 import type { RendererApiEntry } from '../../../shared/endpoint-policy.ts'
+import { dashboardFilters } from '../../../shared/requests/dashboard.ts'
 import type { ProjectedPermission } from '../../../shared/session.ts'
 import type { DesktopSession } from '../../identity/index.ts'
 import { assertFilterScope, unavailableScope } from './data-scope.ts'
-import { dashboardFilters } from './parameters.ts'
-import { requestEntry } from './request.ts'
+import { assertFits, requestEntry } from './request.ts'
 
 const unavailableWorkspace = () => new Error('No authorized Orvanta workspace is available')
 
@@ -186,7 +186,8 @@ export function assertDashboardFiltersAccess(
   session: DesktopSession,
   filters: unknown,
 ): asserts filters is DashboardFilters {
-  const { shift, ...scope } = read(dashboardFilters, filters, UNSUPPORTED_REQUEST)
+  assertFits('filters', dashboardFilters, filters)
+  const { shift, ...scope } = fields(filters)
   assertDashboardWorkspace(session)
   assertFilterScope(session, { ...scope, shift_id: shift })
 }

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { Fields } from '../../../shared/checks.ts'
 import { policyByPath, rendererApiRequestPolicy } from '../../../shared/endpoint-policy.ts'
+import { Misfit } from '../../../shared/requests/shapes.ts'
 import { assertRendererApiRequest } from './request.ts'
 
 const passes = (request: unknown): boolean => {
@@ -8,7 +9,7 @@ const passes = (request: unknown): boolean => {
     assertRendererApiRequest(request)
     return true
   } catch (failure) {
-    expect(failure).toEqual(new Error('This API request is not supported'))
+    expect(failure).toHaveProperty('message', 'This API request is not supported')
     return false
   }
 }
@@ -16,6 +17,15 @@ const passes = (request: unknown): boolean => {
 const api = (endpoint: string) => `/api/method/orvanta.desktop_api.${endpoint}`
 const dates = { preset: 'custom', from: '2025-01-15', to: '2025-02-14' }
 const paging = { page: 1, page_size: 100 }
+
+it.each<[string, unknown, string]>([
+  ['list_records', { search: 'private\t', domain: 'sales', ...dates, ...paging }, 'search: one line of at most 140'],
+  ['dashboard', { ...dates, private: 1 }, 'no other members'],
+  ['dashboard', { ...dates, to: '2029-01-01' }, 'at most two years from start to end'],
+])('a refused request names the broken rule and no value: %s', (endpoint, params, rule) => {
+  const ask = () => assertRendererApiRequest({ method: 'GET', path: api(endpoint), params })
+  expect(ask).toThrow(expect.objectContaining({ cause: new Misfit(`${endpoint}: ${rule}`) }))
+})
 
 describe('the form of a request', () => {
   const path = api('dashboard')

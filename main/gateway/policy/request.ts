@@ -1,8 +1,8 @@
 import { type RendererApiRequest, UNSUPPORTED_REQUEST } from '../../../shared/api-request.ts'
-import { isRecord, read, z } from '../../../shared/checks.ts'
+import { isRecord, z } from '../../../shared/checks.ts'
 import { policyByPath, type RendererApiEntry } from '../../../shared/endpoint-policy.ts'
-import { bodies } from './bodies.ts'
-import { parameters } from './parameters.ts'
+import { businessRequests } from '../../../shared/requests/index.ts'
+import { Misfit, type Shape } from '../../../shared/requests/shapes.ts'
 
 const record = z.custom<Record<string, unknown>>(isRecord)
 
@@ -13,16 +13,29 @@ const requestShape = z.discriminatedUnion('method', [
 
 export const requestEntry = ({ method, path }: RendererApiRequest): RendererApiEntry => {
   const entry = policyByPath.get(path)
-  if (entry?.method !== method) throw new Error(UNSUPPORTED_REQUEST)
+  if (entry?.method !== method) throw refusal(new Misfit('a known endpoint'))
   return entry
+}
+
+/** One sentence for the user, whatever the rule. The rule is the failure's cause. */
+const refusal = (cause: unknown) => new Error(UNSUPPORTED_REQUEST, { cause })
+
+export const assertFits = (what: string, shape: Shape, value: unknown): void => {
+  try {
+    shape.read(value)
+  } catch (failure) {
+    throw refusal(Misfit.in(what, failure))
+  }
 }
 
 /** The request names an endpoint that the screens may use and carries what that endpoint takes, and nothing else. */
 export function assertRendererApiRequest(value: unknown): asserts value is RendererApiRequest {
-  const request = read(requestShape, value, UNSUPPORTED_REQUEST)
-  const entry = requestEntry(request)
-  if (request.method === 'GET' && entry.method === 'GET')
-    read(parameters[entry.endpoint], request.params ?? {}, UNSUPPORTED_REQUEST)
-  if (request.method === 'POST' && entry.method === 'POST')
-    read(bodies[entry.endpoint], request.body, UNSUPPORTED_REQUEST)
+  const { data: request } = requestShape.safeParse(value)
+  if (!request) throw refusal(new Misfit('a request'))
+  const { endpoint } = requestEntry(request)
+  assertFits(
+    endpoint,
+    businessRequests[endpoint].asks,
+    request.method === 'GET' ? (request.params ?? {}) : request.body,
+  )
 }

@@ -1,4 +1,4 @@
-import { line, z } from '../../../shared/checks.ts'
+import { line, oneOf, record, rule, where } from './shapes.ts'
 
 export const productImageMaximumBytes = 5 * 1024 * 1024
 const LONGEST_BASE64 = Math.ceil(productImageMaximumBytes / 3) * 4
@@ -26,10 +26,12 @@ const isImageData = (text: string): boolean => {
   return Math.floor((encoded * 6) / 8) <= productImageMaximumBytes
 }
 
-export const productImage = z
-  .strictObject({
-    name: line(255).refine(name => !/[/\\]/.test(name)),
-    mimeType: z.enum(mimeTypes),
-    dataBase64: z.string().refine(isImageData),
-  })
-  .refine(({ name, mimeType }) => extensions[mimeType].includes(extensionOf(name)))
+export const productImage = where(
+  record({
+    name: where(line(255), 'a name without a folder', name => !/[/\\]/.test(name)),
+    mimeType: oneOf(...mimeTypes),
+    dataBase64: rule<string>('a picture of at most 5 MiB', value => typeof value === 'string' && isImageData(value)),
+  }),
+  'a name that fits the type',
+  ({ name, mimeType }) => extensions[mimeType].includes(extensionOf(name)),
+)

@@ -1,4 +1,4 @@
-import { DAY_MS, startOfDay } from '../../../shared/dashboard-arithmetic.ts'
+import { DAY_MS, startOfDay } from '../dashboard-arithmetic.ts'
 
 interface Period {
   from?: string | undefined

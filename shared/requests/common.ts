@@ -1,0 +1,69 @@
+// What several areas ask for and answer alike.
+
+import { contactKinds } from '../contact-access.ts'
+import { datePresets } from '../date-presets.ts'
+import { amount, having, id, listOf, yes } from './answers.ts'
+import { isWithinTwoYears } from './periods.ts'
+import {
+  absent,
+  exactLine,
+  isoDate,
+  line,
+  type Members,
+  oneOf,
+  optional,
+  type RecordShape,
+  record,
+  type Shape,
+  textOrEmpty,
+  where,
+  wholeNumber,
+} from './shapes.ts'
+
+/** What one endpoint asks for, as parameters or as a body, and what a workspace's site answers. */
+export interface Endpoint<Asks = unknown, Gives = unknown> {
+  asks: Shape<Asks>
+  gives: Shape<Gives>
+}
+
+export const name = line(140)
+export const kind = oneOf(...contactKinds)
+/** The record's modification stamp as the screens last read it. */
+export const modified = exactLine(140)
+/** Expense claims and invoices are saved as drafts; nobody submits them from here. */
+export const submit = oneOf(0)
+
+// --- Lists ---
+
+export const search = textOrEmpty(140)
+export const pageSize = wholeNumber(100)
+export const paging = { page: wholeNumber(100_000), page_size: pageSize }
+export const reportPaging = { page: wholeNumber(10_000), page_size: pageSize }
+
+/** One page of a list. */
+export const pageOf = <Row>(row: Shape<Row>) =>
+  having({ records: listOf(row), total: amount, page: amount, pageSize: amount })
+
+export const archiving = having({ canArchive: yes, canRestore: yes })
+
+// --- Periods ---
+
+const dates = { preset: oneOf(...datePresets), from: isoDate, to: isoDate }
+export const noDates = { preset: absent, from: absent, to: absent }
+
+/** A record with a period of at most two years. */
+export const inPeriod = <M extends Members>(members: M): RecordShape<typeof dates & M> =>
+  where(record({ ...dates, ...members }), 'at most two years from start to end', value => {
+    const { from, to } = value as unknown as { from: string; to: string }
+    return isWithinTwoYears(from, to)
+  })
+
+export const scope = { company: optional(name), warehouse: optional(name) }
+export const shiftId = wholeNumber(4_294_967_295)
+/** What the screens' filters select besides the period. */
+export const filters = { ...scope, customer: optional(name), shift_id: optional(shiftId) }
+
+// --- Answers of a change ---
+
+export const saved = having({ id })
+export const archived = having({ id, archived: yes })

@@ -1,0 +1,143 @@
+import { contactKinds } from '../contact-access.ts'
+import type { ContactPage, ContactSummary } from '../records.ts'
+import { amount, anything, each, having, id, may, maybe, words, yes } from './answers.ts'
+import { archived, archiving, kind, name, pageOf, paging, saved, search } from './common.ts'
+import {
+  absent,
+  either,
+  flag,
+  jsonLength,
+  type Of,
+  oneOf,
+  optional,
+  record,
+  type Shape,
+  textOrEmpty,
+  where,
+} from './shapes.ts'
+
+/** What can be written of a contact, with what its form lets people type. In the order in which it is shown and sent. */
+export const contactFields = {
+  displayName: optional(textOrEmpty(500, 140)),
+  partyType: optional(textOrEmpty(500)),
+  group: optional(textOrEmpty(500)),
+  territory: optional(textOrEmpty(500)),
+  taxId: optional(textOrEmpty(500, 140)),
+  email: optional(textOrEmpty(320, 140)),
+  mobile: optional(textOrEmpty(500, 40)),
+  addressLine1: optional(textOrEmpty(500, 240)),
+  addressLine2: optional(textOrEmpty(500, 240)),
+  city: optional(textOrEmpty(500, 140)),
+  state: optional(textOrEmpty(500, 140)),
+  postalCode: optional(textOrEmpty(500, 20)),
+  country: optional(textOrEmpty(500)),
+}
+export type ContactField = keyof typeof contactFields
+
+const payload = record({ kind, name: optional(name), ...contactFields })
+export type ContactPayload = Of<typeof payload>
+
+const savedContact = where(
+  where(
+    record({ name: optional(name), payload }),
+    'one name',
+    ({ name, payload }) => name === undefined || payload.name === undefined || name === payload.name,
+  ),
+  'at most 32 KiB',
+  body => jsonLength(body) <= 32_768,
+)
+
+// --- Answers ---
+
+const contactSummary: Shape<ContactSummary> = having({
+  id,
+  kind: oneOf(...contactKinds),
+  name: words,
+  email: maybe(words),
+  phone: maybe(words),
+  address: maybe(words),
+  taxId: maybe(words),
+  balance: amount,
+  currency: words,
+  image: maybe(words),
+  disabled: yes,
+  archived: maybe(yes),
+  actions: maybe(archiving),
+})
+
+const contactPage: Shape<ContactPage> = having({
+  ...pageOf(contactSummary).members,
+  currency: words,
+  kind: oneOf(...contactKinds),
+})
+
+/** What a new contact may consist of, and the choices for both kinds. */
+const options = having({
+  canCreateCustomer: may,
+  canCreateSupplier: may,
+  canLinkCustomer: may,
+  canLinkSupplier: may,
+  canCreateContact: may,
+  canCreateAddress: may,
+  createFields: maybe(having({ customer: each(words), supplier: each(words) })),
+  defaultCountry: maybe(words),
+  customerGroups: each(words),
+  supplierGroups: each(words),
+  customerTypes: each(words),
+  supplierTypes: each(words),
+  territories: each(words),
+  countries: each(words),
+})
+export type ContactOptions = Of<typeof options>
+
+const texts = Object.fromEntries(Object.keys(contactFields).map(field => [field, maybe(words)])) as Record<
+  ContactField,
+  Shape<string | undefined>
+>
+
+/** A contact as the site has it, with what the account may write of it. */
+const form = having({
+  ...texts,
+  name: id,
+  kind: oneOf(...contactKinds),
+  actions: maybe(
+    having({
+      canEdit: may,
+      canEditContact: may,
+      canCreateContact: may,
+      canEditAddress: may,
+      canCreateAddress: may,
+    }),
+  ),
+  writableFields: maybe(each(words)),
+})
+export type ContactForm = Of<typeof form>
+
+export const contactRequests = {
+  business_contact_form: { asks: record({ kind, name }), gives: form },
+  business_contact_options: { asks: record({}), gives: options },
+  contact_list: {
+    asks: either(
+      'kind',
+      record({
+        ...paging,
+        kind: oneOf('customer'),
+        search: optional(search),
+        company: optional(name),
+        archived: absent,
+      }),
+      record({
+        ...paging,
+        kind: oneOf('supplier'),
+        search: optional(search),
+        company: optional(name),
+        archived: optional(flag),
+      }),
+    ),
+    gives: contactPage,
+  },
+  delete_business_contact: { asks: record({ kind, name }), gives: anything },
+  save_business_contact: { asks: savedContact, gives: saved },
+  // Customers are never archived.
+  set_contact_archived: { asks: record({ kind: oneOf('supplier'), name, archived: flag }), gives: archived },
+}

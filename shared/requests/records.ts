@@ -1,0 +1,148 @@
+// The lists of all kinds of records, what is known of one of them, and the search for them.
+
+import type {
+  GlobalSearchResult,
+  PurchaseInvoiceSummary,
+  RecordDetail,
+  RecordField,
+  RecordSummary,
+} from '../records.ts'
+import { amount, anything, cell, each, having, id, listOf, may, maybe, named, words, yes } from './answers.ts'
+import { archiving, filters, inPeriod, kind, name, noDates, pageOf, paging, scope, search, shiftId } from './common.ts'
+import { isPerformancePeriod } from './periods.ts'
+import { absent, either, flag, isoDate, line, oneOf, optional, record, type Shape, where } from './shapes.ts'
+
+/** What people search all records for. */
+export const searched = where(line(140), 'at least 2 characters', query => query.trim().length >= 2)
+
+const listing = { ...paging, search: optional(search) }
+const invoice_view = optional(oneOf('paid', 'not_yet_due', 'due', 'all'))
+/** What a list may take at most, beside its dates. Each domain below opens the keys that it knows. */
+const closed = {
+  company: absent,
+  warehouse: absent,
+  customer: absent,
+  shift_id: absent,
+  invoice_view: absent,
+  archived: absent,
+}
+
+const listed = either(
+  'domain',
+  inPeriod({ ...closed, ...listing, ...filters, domain: oneOf('sales', 'purchases'), invoice_view }),
+  inPeriod({
+    ...closed,
+    ...listing,
+    domain: oneOf('expenses', 'wallet'),
+    company: optional(name),
+    shift_id: optional(shiftId),
+  }),
+  record({ ...closed, ...noDates, ...listing, ...scope, domain: oneOf('inventory'), archived: optional(flag) }),
+  record({ ...closed, ...noDates, ...listing, domain: oneOf('projects'), company: optional(name) }),
+  record({ ...closed, ...noDates, ...listing, domain: oneOf('settings'), invoice_view }),
+)
+
+const performance = { ...scope, name, from: optional(isoDate), to: optional(isoDate) }
+const withinAYear = 'no period, or one of at most a year'
+
+// --- Answers ---
+
+const domain = oneOf('contacts', 'inventory', 'sales', 'purchases', 'expenses', 'wallet', 'projects', 'settings')
+
+const summary: Shape<RecordSummary> = having({
+  id,
+  title: words,
+  subtitle: words,
+  date: maybe(words),
+  status: words,
+  amount: maybe(amount),
+  quantity: maybe(amount),
+  archived: maybe(yes),
+  actions: maybe(archiving),
+  currency: maybe(words),
+  metadata: maybe(named(cell)),
+  image: maybe(words),
+})
+
+const found: Shape<GlobalSearchResult> = having({ id, domain, doctype: words, title: words, subtitle: words })
+
+const value: Shape<RecordField['value']> = { read: given => (typeof given === 'boolean' ? given : cell.read(given)) }
+
+const types = ['Date', 'Currency', 'Float', 'Int', 'Check'] as const
+/** A type that the screens don't know is shown as it is. */
+const type: Shape<RecordField['type']> = { read: given => types.find(known => known === given) ?? 'Data' }
+
+const detail: Shape<RecordDetail> = having({
+  id,
+  domain,
+  doctype: words,
+  title: words,
+  status: words,
+  docstatus: maybe(amount),
+  currency: words,
+  fields: listOf(
+    having({
+      field: words,
+      label: words,
+      value,
+      type,
+      currency: maybe(words),
+    }),
+  ),
+  lineItems: each(named(cell)),
+  metadata: maybe(named(anything)),
+  actions: having({
+    canEdit: may,
+    canDelete: may,
+    canSubmit: may,
+    canPrint: may,
+    canEmail: maybe(yes),
+    canWhatsApp: maybe(yes),
+    canRecordPayment: maybe(yes),
+    canArchive: maybe(yes),
+    canRestore: maybe(yes),
+  }),
+})
+
+const purchaseSummary: Shape<PurchaseInvoiceSummary> = having({
+  currency: words,
+  paid: amount,
+  due: amount,
+  overdue: amount,
+  total: amount,
+})
+
+export const recordRequests = {
+  global_search: { asks: record({ query: searched }), gives: listOf(found) },
+  list_records: { asks: listed, gives: pageOf(summary) },
+  purchase_invoice_summary: { asks: inPeriod(filters), gives: purchaseSummary },
+  record_detail: {
+    asks: either(
+      'domain',
+      record({ domain: oneOf('contacts'), name, contact_kind: optional(kind) }),
+      record({
+        domain: oneOf('sales', 'purchases', 'inventory', 'expenses', 'projects', 'wallet', 'settings'),
+        name,
+        contact_kind: absent,
+      }),
+    ),
+    gives: detail,
+  },
+  record_performance: {
+    asks: either(
+      'domain',
+      where(
+        record({ ...performance, domain: oneOf('contacts'), contact_kind: kind }),
+        withinAYear,
+        isPerformancePeriod,
+      ),
+      where(
+        record({ ...performance, domain: oneOf('inventory'), contact_kind: absent }),
+        withinAYear,
+        isPerformancePeriod,
+      ),
+    ),
+    // Whoever shows it reads it: half a report would be read as a whole one.
+    gives: anything,
+  },
+}
