@@ -17,7 +17,6 @@ import {
   toolConsent,
   toolScope,
 } from '../../../shared/computer-control/index.ts'
-import { dateTimeMs } from '../../../shared/plain-checks.ts'
 import { type Clock, errorText, type Log, sha256 } from '../../core/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
 import type { VynAiAccess } from '../../session/index.ts'
@@ -28,7 +27,7 @@ import { truncate } from '../rules/truncate.ts'
 import type { DesktopTools } from '../tools/desktop-tools.ts'
 import type { ComputerControlHooks } from '../tools/hooks.ts'
 import { assertAble, assertListed, assertMode, assertRights, assertSound } from './authorization.ts'
-import type { ClaimedAction } from './claim-loop.ts'
+import { type ClaimedAction, isExpired } from './claim-loop.ts'
 import type { ConsentDesk } from './consent-desk.ts'
 import { Denied, endingOf, Stopped } from './endings.ts'
 import type { Audit } from './journal.ts'
@@ -146,7 +145,7 @@ export class ActionRunner {
     const { action } = claimed
     const { audit, clock } = this.options
     const about = { chat_id: action.chat_id, action_id: action.id, tool: action.tool, app: action.app }
-    if (action.expires_at !== null && dateTimeMs(action.expires_at) < clock.now()) {
+    if (isExpired(action, clock)) {
       audit({ ...about, outcome: 'failed', summary: 'Expired before it could run', reason: 'timeout' })
       return
     }

@@ -1,7 +1,14 @@
+import type { Stop } from '../../../platform/index.ts'
 import type { VynAiClaimedDesktopAction } from '../../../shared/assistant/index.ts'
 import { COMPUTER_CONTROL_MAX_CLAIM } from '../../../shared/computer-control/index.ts'
-import { errorText, type Log } from '../../core/index.ts'
+import { dateTimeMs } from '../../../shared/plain-checks.ts'
+import { type Clock, errorText, type Log } from '../../core/index.ts'
 import { Stopped } from './endings.ts'
+
+/** Before more is asked for that nobody has announced. */
+const PAUSE_MS = 1_000
+/** How many actions are remembered, to know those that the service gives out again. */
+const MOST_KNOWN = 1_000
 
 /** An action for which this computer owes an outcome. */
 export interface ClaimedAction {
@@ -12,11 +19,18 @@ export interface ClaimedAction {
   readonly stop: AbortController
 }
 
+/** An action whose time can't be read doesn't expire. */
+export const isExpired = ({ expires_at }: VynAiClaimedDesktopAction, clock: Pick<Clock, 'now'>): boolean =>
+  expires_at !== null && dateTimeMs(expires_at) < clock.now()
+
 interface ClaimLoopOptions {
   /** Null when nobody is there to claim for. */
   claim(): Promise<{ owner: string; actions: VynAiClaimedDesktopAction[] } | null>
   /** Never rejects. */
   execute(claimed: ClaimedAction): Promise<void>
+  /** Whether the person still lets the assistant do anything here. */
+  isOn(): boolean
+  clock: Clock
   log: Log
 }
 
@@ -25,6 +39,10 @@ export class ClaimLoop {
   private running = false
   private requested = false
   private disposed = false
+  /** The last claim brought so much that more may wait. Nobody asks a second time for that. */
+  private goesOn = false
+  private stopPause: Stop = () => undefined
+  private readonly known = new Set<string>()
   private readonly claimed = new Set<ClaimedAction>()
   /** What is stopped while a claim is on its way: its actions were asked for before that. Null without a claim. */
   private stoppedMeanwhile: ((chatId: number) => boolean)[] | null = null
@@ -34,6 +52,7 @@ export class ClaimLoop {
   /** Requests that come while it works are served by one more pass. */
   request(): void {
     this.requested = true
+    this.stopPause()
     if (this.running) return
     this.running = true
     void this.work()
@@ -41,6 +60,7 @@ export class ClaimLoop {
 
   /** Every action that was claimed before now, of one chat or of all, will not be done. */
   halt(chatId?: number): void {
+    if (chatId === undefined) this.rest()
     const isMeant = (chat: number) => chatId === undefined || chat === chatId
     this.stoppedMeanwhile?.push(isMeant)
     for (const { action, stop } of this.claimed) if (isMeant(action.chat_id)) stop.abort(new Stopped())
@@ -48,6 +68,12 @@ export class ClaimLoop {
 
   dispose(): void {
     this.disposed = true
+    this.rest()
+  }
+
+  private rest(): void {
+    this.goesOn = false
+    this.stopPause()
   }
 
   private async work(): Promise<void> {
@@ -56,8 +82,6 @@ export class ClaimLoop {
         this.requested = false
         const batch = await this.claimBatch()
         if (!batch) return
-        // More may wait than one claim takes, and nobody asks a second time for them.
-        if (batch.length === COMPUTER_CONTROL_MAX_CLAIM) this.requested = true
         for (const claimed of batch) {
           if (!this.disposed) await this.options.execute(claimed)
           this.claimed.delete(claimed)
@@ -66,24 +90,51 @@ export class ClaimLoop {
     } finally {
       this.running = false
     }
+    if (!this.goesOn) return
+    this.stopPause = this.options.clock.after(PAUSE_MS, () => {
+      if (this.options.isOn()) this.request()
+    })
   }
 
   private async claimBatch(): Promise<ClaimedAction[] | null> {
+    const { claim, clock, log } = this.options
     const stopped: ((chatId: number) => boolean)[] = []
     this.stoppedMeanwhile = stopped
+    this.goesOn = true
+    let mayHaveMore = false
     try {
-      const found = await this.options.claim()
-      const batch = found?.actions.map(action => ({ action, owner: found.owner, stop: new AbortController() }))
-      for (const claimed of batch ?? []) {
+      const found = await claim()
+      if (!found) return null
+      const { actions, owner } = found
+      const batch: ClaimedAction[] = []
+      for (const action of actions) {
+        const isNew = this.learn(`${action.id} ${owner}`)
+        const isOver = isExpired(action, clock)
+        if (isNew && !isOver) mayHaveMore = actions.length === COMPUTER_CONTROL_MAX_CLAIM
+        // Its end was written down when it came first.
+        if (isOver && !isNew) continue
+        const claimed = { action, owner, stop: new AbortController() }
+        batch.push(claimed)
         this.claimed.add(claimed)
-        if (stopped.some(isMeant => isMeant(claimed.action.chat_id))) claimed.stop.abort(new Stopped())
+        if (stopped.some(isMeant => isMeant(action.chat_id))) claimed.stop.abort(new Stopped())
       }
-      return batch ?? null
+      return batch
     } catch (failure) {
-      this.options.log('warn', 'Computer-control claim failed', { message: errorText(failure) })
+      log('warn', 'Computer-control claim failed', { message: errorText(failure) })
       return null
     } finally {
       this.stoppedMeanwhile = null
+      // Stopped meanwhile, it stays so.
+      this.goesOn &&= mayHaveMore
     }
+  }
+
+  /** Whether the action has never come before. */
+  private learn(action: string): boolean {
+    const isNew = !this.known.has(action)
+    this.known.add(action)
+    const [oldest] = this.known
+    if (this.known.size > MOST_KNOWN && oldest !== undefined) this.known.delete(oldest)
+    return isNew
   }
 }

@@ -326,7 +326,10 @@ describe('three attackers', () => {
       control.event('desktop_action')
       return request.kind === 'open_url' && control.questions.length < 4 ? 'allow_once' : 'deny'
     }
-    for (let at = 49; at < ids.length; at += 50) await control.outcome(ids[at] ?? 0)
+    for (let at = 4; at < ids.length; at += 5) {
+      control.event('desktop_action')
+      await control.outcome(ids[at] ?? 0)
+    }
     expect(control.posted.map(result => result.id)).toEqual(ids)
     const opened = control.posted.filter(({ status }) => status === 'done').map(result => result.id)
     expect(opened).toHaveLength(control.platform.calls.openUrl.length)
@@ -493,8 +496,39 @@ describe('the service', () => {
 
   it('is asked again when it may have more than one claim takes', async () => {
     await allowFirefox()
-    const ids = Array.from({ length: 12 }, () => control.request('desktop_apps_list'))
-    for (const id of ids) expect(await control.outcome(id)).toMatchObject({ status: 'done' })
+    const ids = Array.from({ length: 17 }, () => control.request('desktop_apps_list'))
+    for (const id of ids) {
+      if (!control.posted.some(result => result.id === id)) await control.clock.pass(1_000)
+      expect(await control.outcome(id)).toMatchObject({ status: 'done' })
+    }
+  })
+
+  it.each([
+    ['Stop', () => control.service.stop()],
+    ['switching it off', () => control.service.setMode('off')],
+  ])('is not asked for more after %s', async (_, end) => {
+    await allowFirefox()
+    const ids = Array.from({ length: 17 }, () => control.request('desktop_apps_list'))
+    await control.outcome(ids[9] ?? 0)
+    await end()
+    await control.clock.pass(60_000)
+    expect(control.vynAi.claimDesktopActions).toHaveBeenCalledTimes(2)
+  })
+
+  it.each([
+    ['have expired', -1, 5],
+    ['it has given out before', 600_000, 10],
+  ])('is left alone when it only has actions that %s', async (_, expires, ends) => {
+    await allowFirefox()
+    for (let at = 0; at < 5; at++) control.request('desktop_apps_list', {}, { expires_at: control.clock.in(expires) })
+    const actions = [...control.queue]
+    control.vynAi.claimDesktopActions.mockImplementation(async () => ({ actions }))
+    const ended = async () => (await control.audit.recent()).filter(({ outcome }) => /executed|failed/.test(outcome))
+    await vi.waitFor(async () => expect(await ended()).toHaveLength(ends))
+    await control.clock.pass(60_000)
+    // Once for the first event, once for those that came meanwhile.
+    expect(control.vynAi.claimDesktopActions).toHaveBeenCalledTimes(2)
+    expect(await ended()).toHaveLength(ends)
   })
 
   it('hears nothing of an action that has expired', async () => {

@@ -125,6 +125,8 @@ export class ComputerControlService {
     this.claims = new ClaimLoop({
       claim: () => this.claim(),
       execute: claimed => this.runner.execute(claimed),
+      isOn: () => policy.current().mode !== 'off',
+      clock,
       log,
     })
     let owner = ownerOf(access.currentSession())
