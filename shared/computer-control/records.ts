@@ -11,6 +11,8 @@ import type {
 
 /** The person allowed one program for one chat. An "act" grant also covers "observe". */
 export interface ComputerControlGrant {
+  /** The digest of the account that allowed it. */
+  account: string
   chat_id: number
   /** The program's key, not its name. */
   app: string

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import {
   type AllowedApp,
   appKey,
+  type ComputerControlGrant,
   type ComputerControlMode,
   type ComputerControlPolicy,
   type ComputerControlScope,
@@ -11,6 +12,14 @@ import { type Clock, errorText, type Log, StateFile } from '../../core/index.ts'
 import { defaultPolicy, normalizePolicy, unexpired } from './policy.ts'
 
 const GRANT_MS = 12 * 60 * 60 * 1000
+
+/** The chat of one account. */
+type GrantedChat = Pick<ComputerControlGrant, 'account' | 'chat_id'>
+
+const isOf =
+  ({ account, chat_id }: GrantedChat, app?: string) =>
+  (grant: ComputerControlGrant): boolean =>
+    grant.account === account && grant.chat_id === chat_id && (app === undefined || grant.app === appKey(app))
 
 /**
  * What the person lets the assistant do on this computer. Every change holds at once, in memory; the operation rejects
@@ -66,39 +75,32 @@ export class PolicyStore {
     }))
   }
 
-  grant(chatId: number, app: string, scope: ComputerControlScope): Promise<ComputerControlPolicy> {
-    const key = appKey(app)
+  grant({ account, chat_id }: GrantedChat, app: string, scope: ComputerControlScope): Promise<ComputerControlPolicy> {
+    const isReplaced = isOf({ account, chat_id }, app)
     const now = this.clock.now()
     const [granted_at, expires_at] = [now, now + GRANT_MS].map(time => new Date(time).toISOString()) as [string, string]
     return this.update(({ apps, grants }) => {
       // It may have been taken off the list in the same moment.
       if (!findAllowedApp(apps, app)) return {}
-      const others = grants.filter(
-        one => one.chat_id !== chatId || one.app !== key || (scope !== 'act' && one.scope !== scope),
-      )
-      return { grants: [...others, { chat_id: chatId, app: key, scope, granted_at, expires_at }] }
+      const others = grants.filter(one => !isReplaced(one) || (scope !== 'act' && one.scope !== scope))
+      return { grants: [...others, { account, chat_id, app: appKey(app), scope, granted_at, expires_at }] }
     })
   }
 
-  hasGrant(chatId: number, app: string, scope: ComputerControlScope): boolean {
-    const key = appKey(app)
-    return this.current().grants.some(
-      one => one.chat_id === chatId && one.app === key && (one.scope === scope || one.scope === 'act'),
-    )
+  hasGrant(chat: GrantedChat, app: string, scope: ComputerControlScope): boolean {
+    const isMeant = isOf(chat, app)
+    return this.current().grants.some(one => isMeant(one) && (one.scope === scope || one.scope === 'act'))
   }
 
   /** Those of one chat, or all. */
-  revokeGrants(chatId?: number): Promise<ComputerControlPolicy> {
-    return this.update(({ grants }) => ({
-      grants: chatId === undefined ? [] : grants.filter(one => one.chat_id !== chatId),
-    }))
+  revokeGrants(chat?: GrantedChat): Promise<ComputerControlPolicy> {
+    const isMeant = chat ? isOf(chat) : () => true
+    return this.update(({ grants }) => ({ grants: grants.filter(one => !isMeant(one)) }))
   }
 
-  revokeGrant(chatId: number, app: string): Promise<ComputerControlPolicy> {
-    const key = appKey(app)
-    return this.update(({ grants }) => ({
-      grants: grants.filter(one => one.chat_id !== chatId || one.app !== key),
-    }))
+  revokeGrant(chat: GrantedChat, app: string): Promise<ComputerControlPolicy> {
+    const isMeant = isOf(chat, app)
+    return this.update(({ grants }) => ({ grants: grants.filter(one => !isMeant(one)) }))
   }
 
   private async read(): Promise<void> {

@@ -50,23 +50,30 @@ describe('the policy', () => {
     expect(JSON.parse(await readFile(join(root, 'policy.json'), 'utf8'))).toMatchObject(kept)
   })
 
+  const account = 'a'.repeat(64)
+  const chat = (chat_id: number, of = account) => ({ account: of, chat_id })
+
   it('grants end after twelve hours, with their program and by the person', async () => {
     const { store, clock } = open()
     for (const name of ['Firefox', 'Writer']) await store.addApp({ name })
-    await store.grant(1, 'Firefox', 'observe')
-    expect([store.hasGrant(1, 'firefox', 'observe'), store.hasGrant(1, 'firefox', 'act')]).toEqual([true, false])
-    await store.grant(1, 'Firefox', 'act')
+    await store.grant(chat(1), 'Firefox', 'observe')
+    expect([store.hasGrant(chat(1), 'firefox', 'observe'), store.hasGrant(chat(1), 'firefox', 'act')]).toEqual([
+      true,
+      false,
+    ])
+    expect(store.hasGrant(chat(1, 'b'.repeat(64)), 'Firefox', 'observe')).toBe(false)
+    await store.grant(chat(1), 'Firefox', 'act')
     expect(store.current().grants).toHaveLength(1)
-    expect(store.hasGrant(1, 'Firefox', 'observe')).toBe(true)
-    await store.grant(2, 'Firefox', 'act')
-    await store.grant(2, 'Writer', 'act')
-    await store.revokeGrants(1)
+    expect(store.hasGrant(chat(1), 'Firefox', 'observe')).toBe(true)
+    await store.grant(chat(2), 'Firefox', 'act')
+    await store.grant(chat(2), 'Writer', 'act')
+    await store.revokeGrants(chat(1))
     expect(store.current().grants).toHaveLength(2)
     await store.removeApp('FIREFOX')
-    await Promise.all([store.removeApp('Firefox'), store.grant(2, 'Firefox', 'act')])
+    await Promise.all([store.removeApp('Firefox'), store.grant(chat(2), 'Firefox', 'act')])
     expect(store.current().grants.map(({ app }) => app)).toEqual(['writer'])
     await clock.pass(12 * HOUR)
-    expect(store.hasGrant(2, 'Writer', 'act')).toBe(false)
+    expect(store.hasGrant(chat(2), 'Writer', 'act')).toBe(false)
   })
 
   it('a change that cannot be stored holds all the same, and says so', async () => {
@@ -79,7 +86,7 @@ describe('the policy', () => {
 
   it('drops what is not sound and what is too much', () => {
     const expires_at = '2026-03-03T08:00:00.000Z'
-    const grant = { chat_id: 1, app: 'A B', scope: 'act', granted_at: expires_at, expires_at }
+    const grant = { account, chat_id: 1, app: 'A B', scope: 'act', granted_at: expires_at, expires_at }
     const policy = normalizePolicy(
       {
         mode: 'act',
@@ -87,6 +94,7 @@ describe('the policy', () => {
         commands: ['ab', 'Abc', 'os.open', 'os.open', ...Array.from({ length: 60 }, (_, at) => `run_${at}x`)],
         grants: [
           { ...grant, chat_id: 0 },
+          { ...grant, account: undefined },
           { ...grant, expires_at: 'chat 5' },
           ...Array.from({ length: 201 }, (_, at) => ({ ...grant, chat_id: at + 1 })),
         ],

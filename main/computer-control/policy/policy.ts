@@ -8,6 +8,7 @@ import {
   normalizeComputerControlMode,
 } from '../../../shared/computer-control/index.ts'
 import { boundedPositiveInteger, dateTimeMs, isNonBlankText, isRecord } from '../../../shared/plain-checks.ts'
+import { isSha256 } from '../../core/index.ts'
 
 export const COMMAND_ID = /^[a-z][a-z0-9_.]{2,60}$/
 const MAX_COMMANDS = 50
@@ -25,13 +26,18 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 
 const normalizeGrant = (value: unknown): ComputerControlGrant | null => {
   if (!isRecord(value)) return null
-  const { chat_id, app, scope, granted_at, expires_at } = value
+  const { account, chat_id, app, scope, granted_at, expires_at } = value
   const chat = boundedPositiveInteger(chat_id)
-  if (chat === 0 || !isNonBlankText(app, Number.MAX_SAFE_INTEGER) || (scope !== 'observe' && scope !== 'act'))
+  if (
+    !isSha256(account) ||
+    chat === 0 ||
+    !isNonBlankText(app, Number.MAX_SAFE_INTEGER) ||
+    (scope !== 'observe' && scope !== 'act')
+  )
     return null
   if (typeof granted_at !== 'string' || typeof expires_at !== 'string' || Number.isNaN(dateTimeMs(granted_at)))
     return null
-  return { chat_id: chat, app: appKey(app), scope, granted_at, expires_at }
+  return { account, chat_id: chat, app: appKey(app), scope, granted_at, expires_at }
 }
 
 /** A grant without a date that can be read has expired. */

@@ -53,7 +53,7 @@ interface ActionRunnerOptions {
 
 /** Whose actions these are: the account, however often its session is renewed. */
 export const ownerOf = (session: DesktopSession | null): string =>
-  JSON.stringify([session?.backend, session?.siteUrl, session?.user.id, session?.vyn?.business_id])
+  sha256(JSON.stringify([session?.backend, session?.siteUrl, session?.user.id, session?.vyn?.business_id]))
 
 /** An action whose arguments were read. */
 interface Work {
@@ -237,7 +237,12 @@ export class ActionRunner {
       action,
       allowedApp: permit(),
       signal,
-      withSession: operation => this.withSession(claimed, operation),
+      withSession: operation =>
+        this.withSession(claimed, session => {
+          // The proof may have been renewed first.
+          signal.throwIfAborted()
+          return operation(session)
+        }),
     })
   }
 
@@ -290,8 +295,9 @@ export class ActionRunner {
     const scope = toolScope(tool)
     const needed = toolConsent(tool)
     const app = permit()?.name ?? null
+    const chat = { account: claimed.owner, chat_id }
     if (needed === 'none') return permit
-    const isGranted = () => needed === 'app' && app !== null && policy.hasGrant(chat_id, app, scope)
+    const isGranted = () => needed === 'app' && app !== null && policy.hasGrant(chat, app, scope)
     if (isGranted())
       return () => {
         const allowed = permit()
@@ -314,13 +320,13 @@ export class ActionRunner {
     if (answer === 'timeout') throw new ComputerControlFailure('consent_timeout', 'The person did not answer in time.')
     if (answer === 'deny') {
       // A change that can't be stored holds all the same; the store has told of it.
-      if (app !== null) await policy.revokeGrant(chat_id, app).catch(() => undefined)
+      if (app !== null) await policy.revokeGrant(chat, app).catch(() => undefined)
       throw new Denied('user_declined', 'The person did not allow this.')
     }
     // The person may have changed the rules while the question stood there.
     permit()
     const isForChat = answer === 'allow_chat' && grantable && app !== null
-    if (isForChat) await policy.grant(chat_id, app, scope).catch(() => undefined)
+    if (isForChat) await policy.grant(chat, app, scope).catch(() => undefined)
     const words = isForChat ? 'Allowed for this chat' : 'Allowed once'
     audit({ chat_id, action_id, tool, app, outcome: 'consented', summary: words })
     return permit

@@ -82,6 +82,20 @@ describe('the question to the person', () => {
     expect(control.questions).toHaveLength(2)
   })
 
+  it('is not spared by what another person allowed', async () => {
+    await allowFirefox()
+    const first = control.access.currentSession()
+    control.person.answer = () => 'allow_chat'
+    await done('desktop_read', { app: 'Firefox' })
+    control.signIn({ ...posSession, user: { ...posSession.user, id: 'other' } })
+    expect(control.service.snapshot().grants).toEqual([])
+    control.person.answer = () => 'deny'
+    expect(await done('desktop_read', { app: 'Firefox' })).toMatchObject({ reason: 'user_declined' })
+    control.signIn(first)
+    expect(await done('desktop_read', { app: 'Firefox' })).toMatchObject({ status: 'done' })
+    expect(control.questions).toHaveLength(2)
+  })
+
   it('is not spared by a permission that was taken back before the work began', async () => {
     await allowFirefox()
     vi.spyOn(control.policy, 'hasGrant').mockReturnValueOnce(true)
@@ -192,7 +206,31 @@ describe('stopping', () => {
     await Promise.all([control.service.stop(), control.service.stop()])
     for (let late = 0; late < 2; late++) expect(await read()).toMatchObject({ reason: 'user_stopped' })
     control.nextTurn()
-    expect(await read()).toMatchObject({ status: 'done' })
+    // What was allowed for the chat ended as well.
+    control.person.answer = () => 'deny'
+    expect(await read()).toMatchObject({ reason: 'user_declined' })
+    expect(control.questions).toHaveLength(3)
+  })
+
+  it.each([
+    ['desktop_screenshot', {}],
+    ['desktop_file_handoff', { direction: 'to_vyn', file_name: 'a.txt' }],
+  ])('while the proof is renewed keeps what %s would have handed over', async (tool, given) => {
+    await allowFirefox()
+    await mkdir(join(control.root, 'Orvanta/Vyn AI'), { recursive: true })
+    await writeFile(join(control.root, 'Orvanta/Vyn AI/a.txt'), 'content')
+    const id = control.request(tool, given)
+    const { id: asked } = await question()
+    let renewed: () => void = () => undefined
+    control.renewal.done = new Promise(resolve => (renewed = resolve))
+    const withSession = vi.spyOn(control.access, 'withVynAiSession')
+    control.service.respondConsent(asked, 'allow_once')
+    await vi.waitUntil(() => withSession.mock.calls.length > 0)
+    const stopping = control.service.stop()
+    renewed()
+    await stopping
+    expect(await control.outcome(id)).toMatchObject({ reason: 'user_stopped' })
+    expect(control.vynAi.uploadAttachment).not.toHaveBeenCalled()
   })
 
   it('reaches actions that are on their way from the service', async () => {

@@ -156,7 +156,7 @@ export class ComputerControlService {
 
   /** From what is known already. */
   snapshot(): ComputerControlStatus {
-    const { hooks, policy, dev } = this.deps
+    const { access, hooks, policy, dev } = this.deps
     const { mode, apps, commands, grants } = policy.current()
     const { platform } = hooks
     const probe = this.probe.value
@@ -171,7 +171,7 @@ export class ComputerControlService {
       apps,
       commands: commandsFor(platform),
       enabled_commands: commands,
-      grants,
+      grants: grants.filter(({ account }) => account === ownerOf(access.currentSession())),
       capabilities: this.capabilities(),
       session: this.runner.active,
       consent: this.consent.request,
@@ -253,7 +253,8 @@ export class ComputerControlService {
   }
 
   /**
-   * The kill switch. The person's ends everything that the assistant has asked for so far; a rule's ends what runs now.
+   * The kill switch. The person's ends everything that the assistant has asked for so far, and what it was allowed for
+   * a chat; a rule's ends what runs now.
    */
   async stop(reason: StopReason = 'user_stopped'): Promise<void> {
     const { active, bannerChat } = this.runner
@@ -278,7 +279,11 @@ export class ComputerControlService {
       })
     }
     this.publish()
-    if (chat !== null && isPerson) await this.cancelTurn(chat)
+    if (!isPerson) return
+    const cancelling = chat === null ? null : this.cancelTurn(chat)
+    // What can't be stored holds all the same; the store has told of it.
+    if (this.deps.policy.current().grants.length > 0) await this.revokeGrants().catch(() => undefined)
+    await cancelling
   }
 
   /** One step for a developer: no mode, count, consent or right is looked at, and nobody is told of the outcome. */

@@ -98,12 +98,15 @@ export const scriptedControl = async () => {
     uploadAttachment: vi.fn(async () => ({ id: 'attachment' })),
     downloadAttachment: vi.fn(async () => ({ content: new TextEncoder().encode('content'), mimeType: 'text/plain' })),
   }
+  /** The proof is being renewed until then. */
+  const renewal: { done: Promise<void> | null } = { done: null }
   const sessionObservers = new Listeners<[DesktopSession | null]>()
   const access = {
     vynAi,
     onSessionChanged: (observer: (session: DesktopSession | null) => void) => sessionObservers.add(observer),
     currentSession: () => session,
     withVynAiSession: async <T>(operation: (session: DesktopSession) => Promise<T>) => {
+      await renewal.done
       if (!session) throw new Error('Sign in to use Vyn AI.')
       return operation(session)
     },
@@ -177,6 +180,7 @@ export const scriptedControl = async () => {
       windowEvents.emit('navigated', window.url)
     },
     access,
+    renewal,
     vynAi,
     policy,
     audit,
