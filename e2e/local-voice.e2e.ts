@@ -19,28 +19,36 @@ it('downloads a voice, speaks, listens, and survives a damaged model', async () 
   expect(phases.ready).toEqual(['practice-listener', 'clara'])
   expect(phases.seen).toEqual(expect.arrayContaining(['downloading', 'extracting', 'ready']))
 
-  const heard = await application.onScreen(async orvanta => {
+  // Recording takes a press of a person.
+  await application.page.keyboard.press('Enter')
+  const spoken = await application.onScreen(async orvanta => {
     const saveAs = { chatId: 1, messageId: 2 }
     const text = 'The report is ready. Three invoices are overdue.'
     const { samples, sampleRate, durationMs, peaks } = await orvanta.voice.speak({ utteranceId: 'u', text, saveAs })
-    const partial: string[] = []
+    await orvanta.voice.startListening({ sessionId: 'listen-1' })
+    Object.assign(window, { samples })
+    return { sampleRate, durationMs, peaks: peaks.length }
+  })
+  await application.page.keyboard.press('Enter')
+  const refused = await application.onScreen(orvanta =>
+    orvanta.voice.startListening({ sessionId: 'listen-2' }).catch((failure: Error) => failure.message),
+  )
+  expect(refused).toBe('Voice is already in use. End the current listening session first.')
+  const heard = await application.onScreen(async (orvanta, sampleRate) => {
+    const { samples } = window as unknown as { samples: Float32Array }
     const sessionId = 'listen-1'
+    const partial: string[] = []
     orvanta.voice.onTranscript(({ text }) => partial.push(text))
-    await orvanta.voice.startListening({ sessionId })
-    const refused = await orvanta.voice
-      .startListening({ sessionId: 'listen-2' })
-      .catch((failure: Error) => failure.message)
     const step = Math.round(sampleRate / 10)
     for (let at = 0; at < samples.length; at += step)
       orvanta.voice.sendAudio({ sessionId, sampleRate, samples: samples.slice(at, at + step) })
     const final = await orvanta.voice.stopListening({ sessionId })
     const [note] = await orvanta.voice.notes({ chatId: 1 })
-    return { durationMs, peaks: peaks.length, partial, refused, final, transcript: note?.transcript }
-  })
-  expect(heard.durationMs).toBeGreaterThan(1500)
+    return { partial, final, transcript: note?.transcript }
+  }, spoken.sampleRate)
+  expect(spoken.durationMs).toBeGreaterThan(1500)
+  expect(spoken.peaks).toBe(40)
   expect(heard).toMatchObject({
-    peaks: 40,
-    refused: 'Voice is already in use. End the current listening session first.',
     final: { text: expect.stringContaining('these words only stand in') },
     transcript: 'The report is ready. Three invoices are overdue.',
   })

@@ -68,3 +68,24 @@ it.each(['vyn', 'erpnext'])('refuses senseless input in words, whatever is asked
   }
   expect(faults).toEqual([])
 })
+
+it('lets a page that nobody has pressed anything in neither record nor call', async () => {
+  const platform = await start()
+  const window = await vi.waitFor(() => platform.browser.opened.find(({ url }) => url !== '') ?? Promise.reject())
+  const page = platform.browser.page(window)
+  const input = { sessionId: 'a', chatId: null, permissionMode: 'auto' }
+  const outcomes = async () => [
+    page.listen(),
+    ...(await Promise.all(
+      (['voiceListenStart', 'liveVoiceStart', 'liveVoiceStart'] as const).map(key =>
+        page.shell.request(requestChannels[key], input).catch((failure: Error) => failure.message),
+      ),
+    )),
+  ]
+  const refused = 'Only a click or a key press of yours can do this. Please press the button again.'
+  expect(await outcomes()).toEqual([false, refused, refused, refused])
+  page.click()
+  const [listens, records, calls, callsAgain] = await outcomes()
+  expect([listens, callsAgain]).toEqual([true, refused])
+  expect([records, calls]).not.toContain(refused)
+})

@@ -21,6 +21,7 @@ import { backgroundLaunch, deepLinkOf, LINK_SCHEME } from './core/launch.ts'
 import type { Log } from './core/log.ts'
 import { MainWindow } from './core/main-window.ts'
 import { createApplicationMenuTemplate } from './core/menu.ts'
+import { Presses } from './core/presses.ts'
 import { noInput, RequestRegistry, sendEvent } from './core/requests.ts'
 import { DocumentOutputs, registerDocumentOutput } from './document-output/index.ts'
 import { FilesService, GivenPaths, registerFilesIpc } from './files/index.ts'
@@ -62,6 +63,7 @@ interface Application {
   requests: RequestRegistry
   mainWindow: MainWindow
   givenPaths: GivenPaths
+  audio: AudioSessionArbiter
   /** Where the compiled code lies: the folders "main", "renderer" and "bridge". */
   codeFolder: string
   handleDeepLink(argv: readonly string[]): void
@@ -85,7 +87,8 @@ export const runApplication = async (
     log,
   })
   const auth = new AuthService({ store, config, http, clock, log, facts, opener })
-  const requests: RequestRegistry = new RequestRegistry(() => mainWindow.live())
+  const requests: RequestRegistry = new RequestRegistry(() => mainWindow.live(), new Presses(clock))
+  const audio = new AudioSessionArbiter()
   const givenPaths = new GivenPaths()
   const mainWindow = new MainWindow({
     facts,
@@ -95,6 +98,8 @@ export const runApplication = async (
     log,
     bridgeScript: join(codeFolder, 'bridge', 'bridge.js'),
     icon: join(facts.applicationRoot, 'build', 'icon.png'),
+    // A conversation that the person has begun listens whenever it needs to.
+    mayListen: () => audio.current !== null || requests.presses.take('microphone', 'recently'),
     connect(window) {
       requests.attach(window)
       window.on('filesGiven', givenPaths.add)
@@ -132,6 +137,7 @@ export const runApplication = async (
       requests,
       mainWindow,
       givenPaths,
+      audio,
       codeFolder,
       handleDeepLink,
       setBackgroundAi: runtime => {
@@ -150,7 +156,7 @@ export const runApplication = async (
  * exists, and what must end in order is registered for the end as soon as it exists.
  */
 const startApplication = async (application: Application): Promise<void> => {
-  const { platform, log, clock, http, config, auth, requests, mainWindow, codeFolder } = application
+  const { platform, log, clock, http, config, auth, requests, mainWindow, audio, codeFolder } = application
   const { dialogs, facts, life, opener, screens } = platform
   const liveWindow = mainWindow.live
   const showMainWindow = mainWindow.show
@@ -217,7 +223,6 @@ const startApplication = async (application: Application): Promise<void> => {
   registerAssistant({ requests, broker, proofs, vynAi, realtime, dialogs, opener, liveWindow, clock, log })
   registerVynAiMemoryIpc(requests, { access, liveWindow, clock })
 
-  const audio = new AudioSessionArbiter()
   const voiceShortcut = createVoiceShortcutRuntime(requests, {
     access,
     audio,
@@ -236,7 +241,12 @@ const startApplication = async (application: Application): Promise<void> => {
   await voiceShortcut.service
     .initialize()
     .catch(failure => log('warn', 'The voice shortcut stays off until the next start', { error: errorText(failure) }))
-  const { assertAudioAllowed, consumeShortcut } = voiceShortcut
+  const { assertAudioAllowed } = voiceShortcut
+  const consumeShortcut: typeof voiceShortcut.consumeShortcut = (...press) => {
+    voiceShortcut.consumeShortcut(...press)
+    // It opens the microphone as a press in the window does.
+    requests.presses.note()
+  }
 
   updates.registerIpc(requests)
 

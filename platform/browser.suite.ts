@@ -8,6 +8,8 @@ interface Surface {
   /** Runs an expression in the page; `orvanta` is the bridge below. Answers what it resolves to, as text. */
   run(window: AppWindow, expression: string): Promise<string>
   press(window: AppWindow, keys: string): Promise<void>
+  /** The user clicks somewhere in the page. */
+  click(window: AppWindow): Promise<void>
   goTo(window: AppWindow, url: string): Promise<void>
   /** The page opens a window; `clicked`: because the user has clicked somewhere. */
   openWindow(window: AppWindow, url: string, clicked: boolean): Promise<void>
@@ -260,6 +262,24 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
       expect(await surface.run(window, `orvanta.request('still here', 1)`)).toBe('1')
       expect(window.url).toBe(ADDRESS)
       expect(requested).toEqual([ADDRESS])
+    })
+
+    it('tells of each click and of the keys that set something off', async () => {
+      const window = open()
+      await loadAndDraw(window)
+      window.show()
+      await vi.waitFor(() => expect(window.state.focused).toBe(true))
+      const pressed = vi.fn()
+      window.on('pressed', pressed)
+      for (const [times, act] of [
+        [1, () => surface.click(window)],
+        [2, () => surface.press(window, 'Enter')],
+        [2, () => surface.press(window, 'a')],
+        [3, () => surface.click(window)],
+      ] as const) {
+        await act()
+        await vi.waitFor(() => expect(pressed).toHaveBeenCalledTimes(times))
+      }
     })
 
     it('runs the commands of the menu by their keys', async () => {

@@ -131,6 +131,8 @@ export interface WindowOptions {
   onOpenWindow(url: string): void
   /** Whether the page may go to this address. */
   mayNavigate(url: string, current: string): boolean
+  /** Whether the page may use the microphone now; without it, always. */
+  mayListen?(): boolean
 }
 
 export interface WindowEvents {
@@ -147,6 +149,8 @@ export interface WindowEvents {
    */
   crashed: [end: { reason: string; exitCode: number }]
   unresponsive: []
+  /** A person has clicked in the page, or pressed a key that sets something off. No script of the page can do it. */
+  pressed: []
   /** The page has asked where files lie that the user gave it. */
   filesGiven: [paths: string[]]
   show: []

@@ -5,7 +5,7 @@ import type { RequestKey } from '../../shared/channels.ts'
 import { fields, hasOnlyKeys } from '../../shared/checks.ts'
 import type { Gets } from '../../shared/messages.ts'
 import { bytesOf } from '../../shared/voice.ts'
-import { noInput, type Requests, unread } from '../core/index.ts'
+import { type HandlerOptions, noInput, type Requests, unread } from '../core/index.ts'
 import { type DesktopSession, sameEnterpriseIdentity } from '../identity/index.ts'
 import { assertVoiceConversationsAvailable } from '../voice/index.ts'
 import type { AutomaticApprovalPromptService } from './inbox/automatic-prompts.ts'
@@ -26,6 +26,8 @@ interface ApprovalRequestsOptions {
   /** Whether the approvals page is to be opened; told once. */
   takeNavigation(): boolean
   renewProof(): Promise<boolean>
+  /** When the confirmation that waits was shown. */
+  confirmingSince(): number
   facts: Pick<Facts, 'storeBuild'>
   opener: Pick<Opener, 'url'>
 }
@@ -110,6 +112,7 @@ export const serveApprovals = (requests: Requests, options: ApprovalRequestsOpti
     key: K,
     read: (value: unknown) => T,
     act: (input: T) => Gets<K> | Promise<Gets<K>>,
+    byPerson?: HandlerOptions<T>['byPerson'],
   ): Stop =>
     requests.handle(
       key,
@@ -118,7 +121,7 @@ export const serveApprovals = (requests: Requests, options: ApprovalRequestsOpti
         place.asked(document)
         return act(input)
       },
-      { mainFrameOnly },
+      { mainFrameOnly, byPerson },
     )
 
   const stops = [
@@ -131,13 +134,20 @@ export const serveApprovals = (requests: Requests, options: ApprovalRequestsOpti
     serve('approvalReviewManualPrepare', readPreparation, ({ viewId, choiceId, reason }) =>
       coordinator.prepareManual(viewId, choiceId, reason),
     ),
-    serve('approvalReviewManualConfirm', exactFields('viewId', 'confirmationId'), confirm),
+    serve('approvalReviewManualConfirm', exactFields('viewId', 'confirmationId'), confirm, () => ({
+      since: options.confirmingSince(),
+    })),
     serve('approvalReviewCurrent', noInput, () => coordinator.current()),
     serve('approvalReviewDismiss', viewOf, viewId => coordinator.dismiss(viewId)),
     serve('approvalReviewReconcile', viewOf, viewId => coordinator.reconcile(viewId)),
     serve('approvalReviewRecoveries', noInput, () => recoveries.list()),
     serve('approvalReviewRecover', value => field(value, 'recoveryId'), recover),
-    serve('approvalReviewStart', requestOf, requestId => startByHand(requestId, 'voice')),
+    serve(
+      'approvalReviewStart',
+      requestOf,
+      requestId => startByHand(requestId, 'voice'),
+      () => 'recently',
+    ),
     serve('approvalReviewAutomaticPending', noInput, () => automatic.pending()),
     serve('approvalReviewAutomaticStart', readPrompt, startAutomatic),
     serve(

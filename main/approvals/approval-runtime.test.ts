@@ -14,6 +14,7 @@ import { createVynAiService, RealtimeService } from '../assistant/index.ts'
 import { createConfigReader } from '../core/config.ts'
 import { createHttp, StateFile } from '../core/index.ts'
 import { ManualClock, quiet } from '../core/manual-clock.ts'
+import { Presses } from '../core/presses.ts'
 import { RequestRegistry } from '../core/requests.ts'
 import { ApiClient, DashboardCache } from '../gateway/index.ts'
 import { registerIpc } from '../session/index.ts'
@@ -51,7 +52,7 @@ const start = async (facts: Partial<Facts> = { os: 'macos' }, who = 'mara') => {
   const vynApiUrl = () => config().vynApiUrl
   let window: AppWindow | null = null
   const getWindow = () => (window?.destroyed ? null : window)
-  const requests = new RequestRegistry(getWindow)
+  const requests = new RequestRegistry(getWindow, new Presses(clock))
   const open = async (url = APPROVALS) => {
     window = platform.windows.open({} as WindowOptions)
     requests.attach(window)
@@ -113,6 +114,11 @@ const start = async (facts: Partial<Facts> = { os: 'macos' }, who = 'mara') => {
   listen()
   const ask = <K extends RequestKey>(key: K, ...value: [] | [unknown]) =>
     shell().request(channels[key], ...value) as Promise<Gets<K>>
+  /** The same by a click of the person. */
+  const press = <K extends RequestKey>(key: K, value: unknown) => {
+    platform.browser.page(window as AppWindow).click()
+    return ask(key, value)
+  }
   const send = (key: OneWayKey, value: unknown) => shell().signal(channels[key], value)
   await ask('sessionLogin', {
     provider: 'erpnext',
@@ -122,7 +128,23 @@ const start = async (facts: Partial<Facts> = { os: 'macos' }, who = 'mara') => {
   })
   await vi.waitFor(() => expect(runtime.inbox.status().available).toBe(true))
   const review = async () => (await ask('approvalReviewCurrent')) as ApprovalReviewState
-  return { access, ask, audio, clock, events, listen, main, open, platform, review, runtime, send, showWindow, told }
+  return {
+    access,
+    ask,
+    audio,
+    clock,
+    events,
+    listen,
+    main,
+    open,
+    platform,
+    press,
+    review,
+    runtime,
+    send,
+    showWindow,
+    told,
+  }
 }
 
 type Running = Awaited<ReturnType<typeof start>>
@@ -132,7 +154,7 @@ const requestOf = ({ runtime }: Running, doctype: string): string =>
 
 it('lists what waits for this person, and opens its document in the workspace', async () => {
   const running = await start({ os: 'linux' })
-  const { ask, platform } = running
+  const { ask, platform, press } = running
   const { items, message, voiceSupported } = await ask('approvalInboxStatus')
   expect(message).toBe('Current requests you are permitted to review.')
   expect(voiceSupported).toBe(false)
@@ -141,7 +163,7 @@ it('lists what waits for this person, and opens its document in the workspace', 
   await ask('approvalInboxOpenNative', { requestId: requestOf(running, 'Leave Application') })
   expect(platform.calls.openUrl[0]).toMatch(/^https:\/\/acme\.enterprise\.vyn\.test\/app\/leave-application\/HR-LAP-/)
   await expect(ask('approvalInboxOpenNative', { requestId: 'leave:x' })).rejects.toThrow('Refresh the native approval')
-  await expect(ask('approvalReviewStart', { requestId: items[0]?.requestId })).rejects.toThrow('unlocked computer')
+  await expect(press('approvalReviewStart', { requestId: items[0]?.requestId })).rejects.toThrow('unlocked computer')
   const seller = await start({ os: 'linux' }, 'tomas')
   expect((await seller.ask('approvalInboxStatus')).message).toBe('No pending native requests are available to you.')
 })
@@ -204,14 +226,19 @@ it('serves the main frame of the main window alone, and exact input', async () =
 
 it('settles a decision of the last start, without naming its request before', async () => {
   const first = await start()
-  const { ask, review } = first
+  const { ask, clock, press, review } = first
   const requestId = requestOf(first, 'Purchase Order')
   await ask('approvalReviewManualStart', { requestId })
   const { viewId, actions } = await review()
-  await ask('approvalReviewManualPrepare', { viewId, choiceId: actions[0]?.choiceId, reason: '' })
+  clock.now = () => Date.now()
+  await press('approvalReviewManualPrepare', { viewId, choiceId: actions[0]?.choiceId, reason: '' })
   const { confirmationId } = await review()
+  const confirmation = { viewId, confirmationId }
+  // The click that had it prepared is none for what was shown only then.
+  await expect(ask('approvalReviewManualConfirm', confirmation)).rejects.toThrow('Only a click or a key press of yours')
+  expect((await review()).phase).toBe('confirming')
   switches.fault({ path: 'orvanta.desktop_api.decide_approval', drop: 'after' })
-  await ask('approvalReviewManualConfirm', { viewId, confirmationId })
+  await press('approvalReviewManualConfirm', confirmation)
   expect((await review()).phase).toBe('uncertain')
   await ask('approvalReviewDismiss', { viewId })
 
@@ -233,14 +260,14 @@ it('settles a decision of the last start, without naming its request before', as
 
 it('goes on when the proof of the same account is renewed, with earlier decisions too', async () => {
   const running = await start()
-  const { access, ask, platform, review } = running
+  const { access, ask, platform, press, review } = running
   const lost = requestOf(running, 'Journal Entry')
   await ask('approvalReviewManualStart', { requestId: lost })
   const { viewId, actions } = await review()
   await ask('approvalReviewManualPrepare', { viewId, choiceId: actions[0]?.choiceId, reason: '' })
   const { confirmationId } = await review()
   switches.fault({ path: 'orvanta.desktop_api.decide_approval', drop: 'after' })
-  await ask('approvalReviewManualConfirm', { viewId, confirmationId })
+  await press('approvalReviewManualConfirm', { viewId, confirmationId })
   expect((await review()).phase).toBe('uncertain')
   await running.runtime.inbox.refresh()
   // It no longer waits, and can be looked at nevertheless.
@@ -288,7 +315,7 @@ it('decides by voice from the first word to the receipt', spoken, async () => {
   const running = await start()
   takePart(running)
   switches.setAssistant({ hears: ['Approve because it is in the plan.', 'Confirm approval.'] })
-  await running.ask('approvalReviewStart', { requestId: requestOf(running, 'Payment Entry') })
+  await running.press('approvalReviewStart', { requestId: requestOf(running, 'Payment Entry') })
   await vi.waitFor(async () => expect((await running.review()).phase).toBe('completed'), CONVERSATION)
   await vi.waitFor(() => expect(running.audio.current).toBeNull())
   expect((await running.review()).message).toBe('Native decision completed: Approve. Current state: Approved.')
@@ -307,7 +334,7 @@ it('renews a proof that is due before a spoken review begins, not in the midst o
   vi.setSystemTime(Date.now() + left - 60_000)
   running.clock.now = () => Date.now()
   switches.setAssistant({ hears: ['cancel'] })
-  await running.ask('approvalReviewStart', { requestId })
+  await running.press('approvalReviewStart', { requestId })
   expect(running.access.currentSession()).not.toBe(before)
   await vi.waitFor(async () => expect((await running.review()).message).toBe('Approval review canceled.'), CONVERSATION)
 })

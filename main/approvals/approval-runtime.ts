@@ -68,6 +68,8 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
   let disposed = false
   /** The approvals page is to be opened. */
   let navigation = false
+  /** When the confirmation that waits was shown. */
+  let confirmingSince = Number.POSITIVE_INFINITY
   /** The last review that ended in a decision. */
   let decided = ''
 
@@ -131,6 +133,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
     journal,
     emit(event) {
       sendEvent(getWindow, 'approvalReviewEvent', event)
+      if (event.type === 'state' && event.state.phase === 'confirming') confirmingSince = clock.now()
       if (event.type !== 'state' || event.state.phase !== 'completed' || event.state.viewId === decided) return
       // The request no longer waits, whether or not the site would say so.
       decided = event.state.viewId
@@ -192,6 +195,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
     serveApprovals(requests, {
       ...{ automatic, coordinator, currentSession, facts, inbox, opener, place, recoveries },
       ...{ renewProof, takeNavigation },
+      confirmingSince: () => confirmingSince,
     }),
     inbox.onStatus(() => {
       if (inbox.status().automaticSpokenPrompts) return

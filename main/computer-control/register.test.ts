@@ -19,6 +19,7 @@ const start = (dev = false) => {
   let answer: (from: Sender, channel: string, value: unknown) => Promise<unknown> = async () => undefined
   const window = {
     destroyed: false,
+    on: () => () => undefined,
     messages: {
       onRequest(serve: typeof answer) {
         answer = serve

@@ -26,6 +26,7 @@ export { escapeXml } from './markup.ts'
 export { isSiteFailure, isVynFailure } from './refusals.ts'
 export {
   fromMainWindow,
+  type HandlerOptions,
   type LiveWindow,
   noInput,
   type Requests,

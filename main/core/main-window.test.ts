@@ -23,6 +23,7 @@ const prepare = (facts: Partial<Facts> = {}, respond = async () => ({ status: 20
     log,
     bridgeScript: '/bridge.js',
     icon: '/nowhere/icon.png',
+    mayListen: () => true,
     connect: window => requests.attach(window),
     fail: reason => platform.life.fail(reason),
   })

@@ -19,6 +19,8 @@ interface MainWindowOptions {
   log: Log
   bridgeScript: string
   icon: string
+  /** Whether the page may open the microphone now. */
+  mayListen(): boolean
   /** Called for each new window before its page loads. */
   connect(window: AppWindow): void
   /** The window can't be kept open. */
@@ -106,7 +108,7 @@ export class MainWindow {
   }
 
   private open(url = this.entry): AppWindow {
-    const { facts, windows, clock, log, bridgeScript, icon } = this.options
+    const { facts, windows, clock, log, bridgeScript, icon, mayListen } = this.options
     const window = windows.open({
       title: 'Orvanta',
       size: { width: 1440, height: 940 },
@@ -120,6 +122,7 @@ export class MainWindow {
       },
       mayNavigate: (url, current) =>
         url === current || (current === this.endedPage && url === new URL('index.html', current).href),
+      mayListen,
     })
     this.window = window
 

@@ -17,7 +17,7 @@ const createWindow = () => {
     },
     send: vi.fn(),
   }
-  const window = { destroyed: false, messages } as unknown as AppWindow & { destroyed: boolean }
+  const window = { destroyed: false, messages, on: () => () => {} } as unknown as AppWindow & { destroyed: boolean }
   const from = (mainFrame = true): Sender => ({ window, frame: 'f', document: 'd', mainFrame })
   return {
     window,

@@ -29,6 +29,7 @@ describeBrowser('The browser on Linux', async () => {
           return String(await page.evaluate(`(async () => String(await (${expression})))()`))
         },
         press: (_, keys) => hands.press(keys),
+        click: async window => (await browser.page(window)).mouse.click(300, 300),
         async goTo(window, url) {
           const page = await browser.page(window)
           const address = url.replace('app://bundle', 'https://bundle.orvanta')

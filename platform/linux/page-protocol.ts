@@ -32,6 +32,8 @@ export type FromPage =
 export type Told =
   /** The user has clicked, wherever it was. */
   | 'clicked'
+  /** The user has pressed a key that sets something off. */
+  | 'pressed'
   /** The user has clicked a link with this address. */
   | 'open'
   | 'key'

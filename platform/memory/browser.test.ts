@@ -19,6 +19,7 @@ describeBrowser('The browser in memory', async () => ({
         return run(browser.page(window).globals.orvanta)
       },
       press: async (window, keys) => browser.page(window).press(keys),
+      click: async window => browser.page(window).click(),
       goTo: (window, url) => browser.page(window).goTo(url),
       openWindow: async (window, url, clicked) => browser.page(window).openWindow(url, clicked),
       crash: async window => browser.page(window).crash('crashed', 1),

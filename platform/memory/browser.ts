@@ -27,8 +27,12 @@ interface MemoryPage {
   /** The page follows a link or sets its address. */
   goTo(url: string): Promise<void>
   openWindow(url: string, clicked?: boolean): void
-  /** A combination such as "Control+S" that the page has no use for. */
+  /** The user clicks in the page. */
+  click(): void
+  /** A combination such as "Control+S" that the page has no use for, or a key that sets something off. */
   press(keys: string): void
+  /** Whether the page gets the microphone that it asks for. */
+  listen(): boolean
   crash(reason: string, exitCode: number): void
 }
 
@@ -239,6 +243,7 @@ class MemoryWindow implements AppWindow {
   }
 
   press(keys: string): void {
+    if (keys === 'Enter' || keys === 'Space') this.emit('pressed')
     perform(this.context.menu.get(keys), this, this.context)
   }
 
@@ -408,7 +413,9 @@ export const createMemoryBrowser = (context: BrowserContext): MemoryBrowser => {
         openWindow(url, clicked = true) {
           if (clicked) own.options.onOpenWindow(url)
         },
+        click: () => own.emit('pressed'),
         press: keys => own.press(keys),
+        listen: () => own.options.mayListen?.() ?? true,
         crash(reason, exitCode) {
           own.document = null
           own.emit('crashed', { reason, exitCode })

@@ -232,7 +232,8 @@ export const registerLiveVoiceIpc = (requests: Requests, options: LiveVoiceIpcOp
       return readStart(value)
     }),
     (input, from) => conversation.start(input, from),
-    fromWindow,
+    // The shortcut is a press of its own.
+    { ...fromWindow, byPerson: ({ shortcutRequestId }) => (shortcutRequestId === undefined ? 'recently' : null) },
   )
   requests.listen('liveVoiceAudio', value => {
     conversation.assertAvailable()

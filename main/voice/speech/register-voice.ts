@@ -211,7 +211,7 @@ export const registerVoiceIpc = (requests: Requests, options: VoiceIpcOptions): 
     'voiceListenStart',
     value => value,
     (value, from) => listening.start(value, from),
-    { mainFrameOnly },
+    { mainFrameOnly, byPerson: () => 'recently' },
   )
   requests.listen('voiceListenAudio', value => {
     assertVoiceConversationsAvailable(storeBuild)

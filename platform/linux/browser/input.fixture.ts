@@ -19,6 +19,7 @@ const keySymbols: Record<string, number> = {
   Minus: 0x2d,
   Left: 0xff51,
   Escape: 0xff1b,
+  Enter: 0xff0d,
 }
 const symbolOf = (key: string): number => {
   const functionKey = /^F(\d+)$/.exec(key)?.[1]

@@ -35,6 +35,7 @@ let window: AppWindow
 let page: Page
 const opened = vi.fn()
 const asked = vi.fn()
+const listens = vi.fn(() => true)
 const log = vi.fn()
 
 const options = (): WindowOptions => ({
@@ -44,6 +45,7 @@ const options = (): WindowOptions => ({
   titleBar: 'hidden',
   bridgeScript: join(application.folder, 'bridge.js'),
   onOpenWindow: opened,
+  mayListen: () => listens(),
   mayNavigate: url => {
     asked(url)
     return false
@@ -184,6 +186,34 @@ it('hands mail and telephone links over after a real click only, and once', asyn
   await page.evaluate(() => new Promise(resolve => setTimeout(resolve, 100)))
   expect(opened.mock.calls.slice(3)).toEqual([['https://example.test/3']])
   expect(await seen()).toEqual([id()])
+})
+
+it('takes nothing that a script does for a press, and gives the microphone only when it is asked', async () => {
+  const pressed = vi.fn()
+  window.on('pressed', pressed)
+  await page.focus('#field')
+  await page.keyboard.press('Space')
+  await page.evaluate(() => {
+    const button = document.querySelector('button') as HTMLElement
+    button.click()
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, composed: true }))
+    button.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, composed: true }))
+    // Whoever comes later can't keep the window from hearing of it.
+    addEventListener('keydown', event => event.stopImmediatePropagation(), true)
+  })
+  const listen = () =>
+    page.evaluate(() =>
+      navigator.mediaDevices.getUserMedia({ audio: true }).then(
+        () => 'heard',
+        (failure: Error) => failure.message,
+      ),
+    )
+  listens.mockReturnValueOnce(false)
+  expect(await listen()).toBe('Only a click or a key press of yours can open the microphone.')
+  expect(pressed).not.toHaveBeenCalled()
+  await page.keyboard.press('Enter')
+  await vi.waitFor(() => expect(pressed).toHaveBeenCalledOnce())
+  expect(await listen()).toBe('heard')
 })
 
 it('guards a page that has replaced every function it could reach', async () => {

@@ -89,7 +89,11 @@ export class ChromiumWindow implements AppWindow {
       context.files,
       {
         told: (what, about) => this.perform(what, about),
-        microphone: open => this.permit(open),
+        microphone: async open => {
+          if (open && this.options.mayListen?.() === false)
+            throw new Error('Only a click or a key press of yours can open the microphone.')
+          await this.permit(open)
+        },
         filesGiven: paths => this.emit('filesGiven', paths),
       },
       context.log,
@@ -389,6 +393,7 @@ export class ChromiumWindow implements AppWindow {
     const { page } = this
     if (!page) return
     if (what === 'clicked') this.clicked = true
+    if (what === 'clicked' || what === 'pressed') this.emit('pressed')
     else if (what === 'open') this.openOutside(about)
     else if (what === 'key') this.press(about)
     else if (what === 'drawn') this.becomeReady()

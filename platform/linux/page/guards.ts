@@ -168,6 +168,10 @@ const guardKeys = (tell: Tell, browserKeys: string[]): void => {
   const leftToBrowser: Record<string, true> = Object.create(null)
   for (const keys of browserKeys) leftToBrowser[keys] = true
   const onKey = (event: KeyboardEvent) => {
+    const typed = keyboard.key(event)
+    // Whoever writes a text sets nothing off by its blanks.
+    if (event.isTrusted && (typed === 'Enter' || (typed === ' ' && !isEditable(pathOf(event)[0] ?? null))))
+      tell('pressed')
     const stroke = {
       key: keyboard.key(event),
       code: keyboard.code(event),

@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import { ManualClock } from './manual-clock.ts'
+import { Presses } from './presses.ts'
+
+const START = 100_000
+
+/** What a question that is shown after 10 seconds may be answered by. Each press is so many milliseconds after it. */
+it.each([
+  ['nothing', [], false, false],
+  ['a press that came before', [-2_000], false, false],
+  ['one that came too early to have read it', [999], true, false],
+  ['one that came later', [1_000], true, true],
+  ['a double click that began before', [-100, 100], true, false],
+  ['an early press and another soon after', [900, 1_800], true, false],
+  ['an early press and another a second later', [900, 1_900], true, true],
+  ['steady clicking', Array.from({ length: 40 }, (_, at) => at * 300), true, false],
+  ['a press in the text, and the button at once', [1_500, 1_700], true, true],
+])('%s', async (_, presses, shown, read) => {
+  const clock = new ManualClock(START - 10_000)
+  const given = new Presses(clock)
+  for (const after of presses) {
+    await clock.pass(START + after - clock.now())
+    given.note()
+  }
+  expect(given.take('a', { since: START })).toBe(shown)
+  expect(given.take('b', { since: START, read: true })).toBe(read)
+})
+
+it('lets a press set off one thing of a kind, and soon', async () => {
+  const clock = new ManualClock(START)
+  const presses = new Presses(clock)
+  expect(presses.take('call', 'recently')).toBe(false)
+  presses.note()
+  expect(['call', 'microphone', 'call'].map(what => presses.take(what, 'recently'))).toEqual([true, true, false])
+  presses.note()
+  await clock.pass(10_001)
+  expect(presses.take('call', 'recently')).toBe(false)
+})
