@@ -6,8 +6,11 @@ declare global {
   }
 }
 
-/** The only way to the main process; null when the page was opened without it. */
-export const desktopBridge = (): OrvantaBridge | null => window.orvanta ?? null
+/** Null when the page was opened without it. Only for what shows then too. */
+export const findDesktopBridge = (): OrvantaBridge | null => window.orvanta ?? null
 
-/** Answers for the assistant's service when the page was opened without it. */
-export const noVynAi = () => Promise.reject(new Error('Vyn AI is unavailable right now.'))
+/** The only way to the main process. `App` draws nothing that needs it when it isn't there. */
+export const desktopBridge = (): OrvantaBridge => {
+  if (!window.orvanta) throw new Error('The desktop bridge did not load.')
+  return window.orvanta
+}

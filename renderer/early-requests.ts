@@ -1,5 +1,5 @@
 import type { OrvantaBridge } from '../bridge/index.ts'
-import { desktopBridge } from './desktop-bridge.ts'
+import { findDesktopBridge } from './desktop-bridge.ts'
 
 /** Asks for the stored session, and hears what becomes of it until the screens listen themselves. */
 const restoreEarly = (session: OrvantaBridge['session']) => {
@@ -30,7 +30,7 @@ const readConfigEarly = (bridge: Pick<OrvantaBridge, 'config'>) => {
   return { answer, take: () => answer.catch(() => bridge.config()) }
 }
 
-const bridge = desktopBridge()
+const bridge = findDesktopBridge()
 
 // These run before the screens' libraries are evaluated: the main process looks for the answers meanwhile.
 export const earlyRestore = bridge && restoreEarly(bridge.session)

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { DocumentReviewTarget } from '../../shared/opened-targets.ts'
 import type { RendererSession } from '../../shared/session.ts'
-import { desktopBridge } from '../desktop-bridge.ts'
+import { findDesktopBridge } from '../desktop-bridge.ts'
 import { RetryButton } from '../kit/index.ts'
 import { LoginPage } from '../session/index.ts'
 import {
@@ -36,7 +36,7 @@ interface EarlyAnswers {
 }
 
 export const App = (early: EarlyAnswers) => {
-  const bridge = desktopBridge()
+  const bridge = findDesktopBridge()
   useEffect(() => {
     if (!bridge) useAppStore.getState().setBooting(false)
   }, [bridge])

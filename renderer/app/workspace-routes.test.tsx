@@ -17,7 +17,6 @@ const show = (path: string, session: RendererSession, changes: Partial<Workspace
     path,
     session,
     filesAccess: notOffered,
-    approvalInbox: true,
     onLogout: () => undefined,
     assistant: { onChatSelected: () => undefined, onCloseDocumentReview: () => undefined },
     ...changes,

@@ -67,8 +67,6 @@ export interface WorkspaceRequest {
   path: string
   session: RendererSession
   filesAccess: FilesAccess
-  /** The bridge can list the approvals of an ERPNext site. */
-  approvalInbox: boolean
   onLogout: () => void
   assistant: Omit<VynAiPageProps, 'initialChatId'>
 }
@@ -338,7 +336,7 @@ export const workspaceRoutes = (request: WorkspaceRequest): WorkspaceView => {
   const workspace = workspaceOf(request)
   const { dashboard, sales, purchases, expenses, projects, wallet, settings, inventory, contacts, hinted } = workspace
 
-  const nativeApprovals = session.backend === 'erpnext' && request.approvalInbox
+  const nativeApprovals = session.backend === 'erpnext'
   const areas = [dashboard, sales, purchases, expenses, projects, wallet, settings, inventory.directory]
   const released = hinted || contacts.directory || areas.includes(true)
   if (!released && !(nativeApprovals && path === '/native-approvals')) {

@@ -1,6 +1,5 @@
 import { Suspense } from 'react'
 import type { RendererSession } from '../../shared/session.ts'
-import { desktopBridge } from '../desktop-bridge.ts'
 import { ErrorBoundary, PageLoader } from '../kit/index.ts'
 import { queryClient, useFilesAccess, useLocation } from '../shell/index.ts'
 import { Shell } from './frame/shell.tsx'
@@ -28,8 +27,7 @@ export const Workspace = ({
 }) => {
   const { pathname: path } = useLocation()
   const filesAccess = useFilesAccess()
-  const approvalInbox = desktopBridge()?.approvalInbox !== undefined
-  const view = workspaceRoutes({ path, session, filesAccess, approvalInbox, onLogout, assistant })
+  const view = workspaceRoutes({ path, session, filesAccess, onLogout, assistant })
   const cover = signingOut ? <SigningOut /> : view.kind === 'redirect' && <RouteRedirect to={view.to} />
 
   if (view.kind === 'alone') return cover || <StateScreen>{view.page}</StateScreen>

@@ -141,9 +141,6 @@ const Approvals = ({ desk }: { desk: ApprovalsDesk }) => {
 }
 
 export const NativeApprovalsPage = () => {
-  const [desk] = useState(() => {
-    const bridge = desktopBridge()
-    return bridge && new ApprovalsDesk(bridge)
-  })
-  return desk ? <Approvals desk={desk} /> : <Notice tone="neutral">{UNAVAILABLE}</Notice>
+  const [desk] = useState(() => new ApprovalsDesk(desktopBridge()))
+  return <Approvals desk={desk} />
 }

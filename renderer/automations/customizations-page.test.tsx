@@ -92,7 +92,10 @@ it('tells how runs ended, and nothing of whom they wrote to', async () => {
 })
 
 it('shows what it can when the list can’t be read', async () => {
-  Object.assign(window, { orvanta: undefined })
+  const customizations = () => Promise.reject(new Error('Vyn AI is unavailable right now.'))
+  Object.assign(window, {
+    orvanta: { vynAi: { customizations }, realtime: { onVynAiControlPlaneEvent: () => () => undefined } },
+  })
   render(<VynAiCustomizationsPage />)
   expect(await screen.findByText('No customization drafts yet.', { exact: false })).toBeTruthy()
   expect(screen.getByRole('button', { name: 'Retry' })).toBeTruthy()

@@ -1,7 +1,7 @@
 import { Sparkles, TriangleAlert, Workflow } from 'lucide-react'
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import type { VynAiCustomization } from '../../shared/assistant/index.ts'
-import { desktopBridge, noVynAi } from '../desktop-bridge.ts'
+import { desktopBridge } from '../desktop-bridge.ts'
 import { Badge, Button, type ButtonProps, buttonLook, classes, Notice, StateView, Tabs } from '../kit/index.ts'
 import { Link, useAppStore } from '../shell/index.ts'
 import { AutomationList } from './automation-list.tsx'
@@ -11,20 +11,8 @@ import { approvalExpired, type DecisionKind } from './decisions.ts'
 import { ExecutionsTab } from './executions-tab.tsx'
 import { customizationDateLabel, customizationTone, sentence } from './labels.ts'
 import { Loading } from './parts.tsx'
-import { AutomationReview, type AutomationService, type ReviewState } from './review.ts'
+import { AutomationReview, type ReviewState } from './review.ts'
 import { ReviewTab } from './review-tab.tsx'
-
-/** The page was opened without a way to the main process. */
-const noService: AutomationService = {
-  customizations: noVynAi,
-  customization: noVynAi,
-  customizationExecutions: noVynAi,
-  approveCustomization: noVynAi,
-  rejectCustomization: noVynAi,
-  reissueCustomizationApproval: noVynAi,
-  deployCustomization: noVynAi,
-  rollbackCustomization: noVynAi,
-}
 
 const buttons: Readonly<Record<DecisionKind, readonly [label: string, look: ButtonProps['variant']]>> = {
   reissue: ['Reissue approval', 'secondary'],
@@ -165,10 +153,10 @@ const Nothing = ({ selectedId, loadingDetail, detailError }: ReviewState) => {
 
 /** The automations that the assistant has drafted: reviewed, approved, deployed and rolled back, each step by name. */
 export const VynAiCustomizationsPage = () => {
-  const [review] = useState(() => new AutomationReview(desktopBridge()?.vynAi ?? noService))
+  const [review] = useState(() => new AutomationReview(desktopBridge().vynAi))
   const state = useSyncExternalStore(review.subscribe, review.get)
   const connection = useAppStore(store => store.connection)
-  useEffect(() => review.start(desktopBridge()?.realtime), [review])
+  useEffect(() => review.start(desktopBridge().realtime), [review])
   useEffect(() => review.setConnection(connection), [review, connection])
 
   const { detail, pending, mutating } = state

@@ -48,7 +48,7 @@ const open = () => {
   const settled = () => vi.advanceTimersByTimeAsync(0)
   /** A page that shows the record, with nothing under way. */
   const showing = async (customization: VynAiCustomization) => {
-    review.start()
+    review.start({ onVynAiControlPlaneEvent: () => () => undefined })
     take('customizations').answer({ customizations: [customization, other] })
     await settled()
     take('customization').answer({ customization })

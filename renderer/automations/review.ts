@@ -98,14 +98,14 @@ export class AutomationReview {
   }
 
   /** For as long as the page is there. */
-  start(events?: AutomationEvents): () => void {
+  start(events: AutomationEvents): () => void {
     void this.loadList()
-    const stop = events?.onVynAiControlPlaneEvent(() => {
+    const stop = events.onVynAiControlPlaneEvent(() => {
       clearTimeout(this.timer)
       this.timer = setTimeout(() => void this.refreshSelected(true), REFRESH_DELAY)
     })
     return () => {
-      stop?.()
+      stop()
       clearTimeout(this.timer)
     }
   }

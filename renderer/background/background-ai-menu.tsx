@@ -8,9 +8,8 @@ const openSettings = () => navigate('/settings/background-ai')
 
 /** The entries of the profile menu. */
 export const BackgroundAiMenu = () => {
-  const service = desktopBridge()?.backgroundAi
+  const service = desktopBridge().backgroundAi
   const { status } = useBackgroundStatus(service)
-  if (!service) return null
   return (
     <>
       <MenuItem icon={Settings} onSelect={openSettings}>

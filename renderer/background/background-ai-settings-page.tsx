@@ -89,7 +89,7 @@ const Controls = ({ service }: { service: OrvantaBridge['backgroundAi'] }) => {
 }
 
 export const BackgroundAiSettingsPage = () => {
-  const service = desktopBridge()?.backgroundAi
+  const service = desktopBridge().backgroundAi
   const isWorkspace = useAppStore(({ session }) => session?.backend === 'erpnext')
   return (
     <div className={styles.page}>
@@ -109,13 +109,7 @@ export const BackgroundAiSettingsPage = () => {
             you choose for each connected account.
           </p>
         </div>
-        {service ? (
-          <Controls service={service} />
-        ) : (
-          <div className={styles.section}>
-            <p role="status">Install the latest Orvanta desktop to use background AI.</p>
-          </div>
-        )}
+        <Controls service={service} />
       </section>
     </div>
   )

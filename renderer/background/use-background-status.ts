@@ -3,12 +3,11 @@ import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { BackgroundAiStatus } from '../../shared/background-ai.ts'
 
 /** The status as the main process tells it, whoever changes it. Null until it is known. */
-export const useBackgroundStatus = (service: OrvantaBridge['backgroundAi'] | undefined) => {
+export const useBackgroundStatus = (service: OrvantaBridge['backgroundAi']) => {
   const [status, setStatus] = useState<BackgroundAiStatus | null>(null)
   const [failed, setFailed] = useState(false)
 
   useEffect(() => {
-    if (!service) return
     let isShown = true
     let told = false
     const stop = service.onStatus(next => {

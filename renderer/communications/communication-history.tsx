@@ -47,7 +47,7 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
 
   const save = (messageId: string, attachmentId: string) =>
     void saving.run(async () => {
-      await desktopBridge()?.communications.downloadAttachment({ messageId, attachmentId })
+      await desktopBridge().communications.downloadAttachment({ messageId, attachmentId })
     })
   const addressOf = (accountKey: string) =>
     accounts.data?.find(({ key }) => key === accountKey)?.address ?? 'Account details unavailable'

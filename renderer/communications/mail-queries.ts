@@ -6,12 +6,6 @@ import { desktopBridge } from '../desktop-bridge.ts'
 
 export type RoleFilter = CommunicationRecord['assistantRole'] | ''
 
-const communications = () => {
-  const group = desktopBridge()?.communications
-  if (!group) throw new Error('Communication history is unavailable here.')
-  return group
-}
-
 export const useCommunicationHistory = (
   kind: CommunicationKind,
   target: CommunicationTarget | undefined,
@@ -21,7 +15,7 @@ export const useCommunicationHistory = (
   const query = useInfiniteQuery({
     queryKey: ['communication-history', kind, target ?? null, role],
     queryFn: ({ pageParam: cursor }) =>
-      communications().history({
+      desktopBridge().communications.history({
         kind,
         ...(target && { target }),
         ...(role !== '' && { assistantRole: role }),
@@ -37,4 +31,4 @@ export const useCommunicationHistory = (
 }
 
 export const useCommunicationAccounts = (enabled: boolean) =>
-  useQuery({ queryKey: ['communication-accounts'], queryFn: () => communications().accounts(), enabled })
+  useQuery({ queryKey: ['communication-accounts'], queryFn: () => desktopBridge().communications.accounts(), enabled })

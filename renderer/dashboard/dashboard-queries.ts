@@ -26,7 +26,7 @@ const storedKey = (filters: DashboardFilters) => ['stored-dashboard', filters]
 
 const readStored = async (filters: DashboardFilters): Promise<DashboardResult | null> => {
   try {
-    const entry = await desktopBridge()?.dashboardCache.read(filters)
+    const entry = await desktopBridge().dashboardCache.read(filters)
     return entry ? { snapshot: entry.snapshot, source: 'cache', updatedAt: entry.cachedAt } : null
   } catch {
     // A store that can't be read holds nothing for us.
@@ -36,7 +36,7 @@ const readStored = async (filters: DashboardFilters): Promise<DashboardResult | 
 
 const store = async (snapshot: DashboardSnapshot): Promise<void> => {
   try {
-    await desktopBridge()?.dashboardCache.write(snapshot)
+    await desktopBridge().dashboardCache.write(snapshot)
   } catch {
     // The figures are good all the same; there will only be none to show offline.
   }

@@ -1,10 +1,10 @@
 import { Minus, Square, X } from 'lucide-react'
-import { desktopBridge } from '../desktop-bridge.ts'
+import { findDesktopBridge } from '../desktop-bridge.ts'
 import styles from './window-controls.module.css'
 
 /** The window's own buttons, which macOS draws itself. */
 export const WindowControls = () => {
-  const bridge = desktopBridge()
+  const bridge = findDesktopBridge()
   if (!bridge || bridge.isDarwin) return null
   const { minimize, maximize, close } = bridge.app
   return (

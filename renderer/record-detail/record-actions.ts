@@ -152,9 +152,9 @@ export const useRecordActions = (props: RecordDetailProps) => {
         throw new Error(`Print permission is no longer available for this ${output.doctype}.`)
       }
       if (!actions.isShown() || pathname() !== place) return
-      const documents = desktopBridge()?.documents
+      const { documents } = desktopBridge()
       const input = { doctype: output.doctype, name: id, ...pdfSelection }
-      await (name === 'print' ? documents?.print(input) : documents?.savePdf(input))
+      await (name === 'print' ? documents.print(input) : documents.savePdf(input))
     })
   }
 

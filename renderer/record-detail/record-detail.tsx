@@ -2,7 +2,6 @@ import type { CommunicationTarget } from '../../shared/communications.ts'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { RecordDomain } from '../../shared/records.ts'
 import type { CommunicationHistoryProps } from '../communications/index.ts'
-import { desktopBridge } from '../desktop-bridge.ts'
 import { ErrorState, ReadNotice, resolveCurrency, Spinner, useReading } from '../kit/index.ts'
 import { DetailFrame, LineItems, RecordFields } from '../record-frame/index.ts'
 import {
@@ -129,9 +128,7 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
           {domain === 'inventory' && props.showInventoryHistory && inventoryHistory && (
             <InventoryHistory id={id} enabled={actions.alive && record.query.isSuccess} />
           )}
-          {mail && sessionHintsVynAi(session) && desktopBridge()?.communications && (
-            <CommunicationHistory target={mail} />
-          )}
+          {mail && sessionHintsVynAi(session) && <CommunicationHistory target={mail} />}
         </>
       )}
     </DetailFrame>

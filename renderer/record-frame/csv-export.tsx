@@ -28,7 +28,7 @@ export const useCsvExport = () => {
       void run(async () => {
         const { holds, ...file } = await make()
         if (!isShown()) return
-        const isSaved = await desktopBridge()?.app.saveFile(file)
+        const isSaved = await desktopBridge().app.saveFile(file)
         setOutcome(isSaved ? `${holds} exported` : 'Export canceled')
       })
     },

@@ -25,7 +25,7 @@ export const useInvoiceDownload = ({ domain, doctype }: InvoiceKind) => {
         throw new Error(`Print permission is no longer available for this ${doctype}.`)
       }
       if (!isShown() || pathname() !== place) return
-      await desktopBridge()?.documents.savePdf({ doctype, name: id })
+      await desktopBridge().documents.savePdf({ doctype, name: id })
     })
   return { running: running ? asked : null, failure, download }
 }

@@ -16,11 +16,7 @@ type Method = AccountDeletionIdentityCheck['method']
 
 const providers = { google: 'Google', apple: 'Apple' }
 
-const bridge = () => {
-  const group = desktopBridge()?.accountDeletion
-  if (!group) throw new Error('Account deletion is not available here.')
-  return group
-}
+const bridge = () => desktopBridge().accountDeletion
 
 const dateFormat = new Intl.DateTimeFormat(undefined, {
   year: 'numeric',

@@ -1,6 +1,5 @@
 import type { RendererSession } from '../../shared/session.ts'
 import { mayChangeDocuments } from '../../shared/workspace-files.ts'
-import { desktopBridge } from '../desktop-bridge.ts'
 import { useAppStore } from './app-store.ts'
 import { releaseCapabilities } from './release-capabilities.ts'
 import { FILES_OFF_REASON, useWorkspaceCapabilities, type WorkspaceAnswer } from './workspace-capabilities.ts'
@@ -27,18 +26,9 @@ export const releaseFilesAccess = (session: RendererSession | null): Pick<FilesA
   return { enabled: write || documents === 'read_only', write }
 }
 
-export const bridgeHasFiles = (): boolean => {
-  const files = desktopBridge()?.files
-  return typeof files?.list === 'function' && typeof files.search === 'function'
-}
-
-export const filesAccessFor = (
-  session: RendererSession | null,
-  offered: boolean,
-  workspace: WorkspaceAnswer,
-): FilesAccess => {
+export const filesAccessFor = (session: RendererSession | null, workspace: WorkspaceAnswer): FilesAccess => {
   const release = releaseFilesAccess(session)
-  if (!release.enabled || !offered) return notOffered
+  if (!release.enabled) return notOffered
   if (session?.backend !== 'vyn') {
     if (!workspace.resolved) return { ...notOffered, resolved: false }
     const files = workspace.capabilities?.files
@@ -50,7 +40,6 @@ export const filesAccessFor = (
 /** Whether the current account may open and change workspace files. */
 export const useFilesAccess = (): FilesAccess => {
   const session = useAppStore(state => state.session)
-  const offered = bridgeHasFiles()
-  const workspace = useWorkspaceCapabilities(offered && releaseFilesAccess(session).enabled)
-  return filesAccessFor(session, offered, workspace)
+  const workspace = useWorkspaceCapabilities(releaseFilesAccess(session).enabled)
+  return filesAccessFor(session, workspace)
 }

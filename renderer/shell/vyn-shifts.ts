@@ -15,7 +15,7 @@ export const useVynShifts = (): { shifts: VynShift[]; loaded: boolean } => {
 
   useEffect(() => {
     const { setShifts } = useAppStore.getState()
-    const read = sessionHasVynShifts(session) ? desktopBridge()?.vyn?.shifts : undefined
+    const read = sessionHasVynShifts(session) ? desktopBridge().vyn.shifts : undefined
     if (!read) {
       if (useAppStore.getState().shifts.length > 0) setShifts([])
       setLoadedFor({ session })

@@ -48,14 +48,12 @@ let running: { session: RendererSession; done: Promise<void> } | null = null
 
 /** Never fails: a failure is published as such. Callers of the same session share one request. */
 export const loadWorkspaceCapabilities = (session: RendererSession): Promise<void> => {
-  const bridge = desktopBridge()
-  if (!bridge) return Promise.resolve()
   if (running?.session === session) return running.done
 
   const load = async () => {
     let capabilities: WorkspaceCapabilities | null = null
     try {
-      const answer = await bridge.api({ method: 'GET', path: WORKSPACE_CAPABILITIES_PATH })
+      const answer = await desktopBridge().api({ method: 'GET', path: WORKSPACE_CAPABILITIES_PATH })
       capabilities = normalizeWorkspaceCapabilities(answer)
     } catch {
       // Without the switches the build's own features hold.

@@ -18,8 +18,7 @@ export interface ChatVoiceState {
 }
 
 interface ChatVoiceOptions {
-  /** Null when the page was opened without a way to the main process. */
-  voice: OrvantaBridge['voice'] | null
+  voice: OrvantaBridge['voice']
   onError: (message: string) => void
   player?: VoicePlayer
 }
@@ -53,7 +52,7 @@ export const createChatVoice = ({ voice, onError, player = new VoicePlayer() }: 
   }
 
   const refreshModels = async (): Promise<void> => {
-    const models = await voice?.models().catch(() => null)
+    const models = await voice.models().catch(() => null)
     if (models) set({ models })
   }
 
@@ -71,7 +70,7 @@ export const createChatVoice = ({ voice, onError, player = new VoicePlayer() }: 
 
     async downloadVoice(voiceId: string): Promise<void> {
       try {
-        const models = await voice?.ensureModels({ voice: voiceId })
+        const models = await voice.ensureModels({ voice: voiceId })
         if (models) set({ models })
       } catch (failure) {
         report(failure, 'That voice could not be downloaded.')
@@ -80,7 +79,7 @@ export const createChatVoice = ({ voice, onError, player = new VoicePlayer() }: 
 
     async playNote(messageId: number): Promise<void> {
       stopNote()
-      if (!voice || openChat === null) return
+      if (openChat === null) return
       loading = new AbortController()
       const { signal } = loading
       set({ loadingNote: messageId })
@@ -110,7 +109,7 @@ export const createChatVoice = ({ voice, onError, player = new VoicePlayer() }: 
       stopNote()
       openChat = chatId
       set({ notes: new Map() })
-      if (!voice || chatId === null) return
+      if (chatId === null) return
       const notes = await voice.notes({ chatId }).catch(() => [])
       if (isShown && openChat === chatId) set({ notes: new Map(notes.map(note => [note.messageId, note])) })
     },
@@ -118,10 +117,10 @@ export const createChatVoice = ({ voice, onError, player = new VoicePlayer() }: 
     /** The page is there, until what this answers is called. */
     start(): () => void {
       isShown = true
-      const stopProgress = voice?.onModelProgress(models => set({ models }))
+      const stopProgress = voice.onModelProgress(models => set({ models }))
       return () => {
         isShown = false
-        stopProgress?.()
+        stopProgress()
         stopNote()
         player.close()
       }

@@ -8,13 +8,13 @@ export const useVynAiVoice = ({
   chatId,
   onError,
 }: {
-  bridge: Pick<OrvantaBridge, 'voice'> | null
+  bridge: Pick<OrvantaBridge, 'voice'>
   /** Null for a new chat. */
   chatId: number | null
   /** The first one given stays. */
   onError: (message: string) => void
 }): ChatVoice => {
-  const [voice] = useState(() => createChatVoice({ voice: bridge?.voice ?? null, onError }))
+  const [voice] = useState(() => createChatVoice({ voice: bridge.voice, onError }))
   useEffect(() => voice.start(), [voice])
   useEffect(() => void voice.showChat(chatId), [voice, chatId])
   return voice

@@ -7,7 +7,7 @@ import styles from './voice-settings.module.css'
 
 /** What the main process says of the shortcut, and the keys that the user is writing. */
 const useShortcut = () => {
-  const shortcut = desktopBridge()?.voiceShortcut
+  const shortcut = desktopBridge().voiceShortcut
   const [status, setStatus] = useState<VoiceShortcutStatus | null>(null)
   const [accelerator, setAccelerator] = useState('')
   const [saving, setSaving] = useState(false)

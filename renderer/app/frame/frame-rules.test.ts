@@ -7,8 +7,7 @@ import { isActivePath } from './nav-link.tsx'
 import { navigationEntries, paletteActions } from './navigation.ts'
 import { pageBehind, pageHeading } from './page-places.ts'
 
-const everything = { files: true, approvalInbox: true, communications: true }
-const labels = (session: RendererSession) => navigationEntries(session, everything).map(({ label }) => label)
+const labels = (session: RendererSession) => navigationEntries(session, true).map(({ label }) => label)
 
 describe('navigation', () => {
   it('offers each back end what it has', () => {
@@ -28,7 +27,7 @@ describe('navigation', () => {
     [['suppliers'], '/contacts/suppliers'],
     [['contacts'], '/contacts/customers'],
   ])('leads with %j to %s', (permissions, path) => {
-    const entries = navigationEntries(erpnextSession({ permissions }), everything)
+    const entries = navigationEntries(erpnextSession({ permissions }), true)
     expect(entries.find(({ label }) => label === 'Contacts')?.to).toBe(path)
   })
 
@@ -40,7 +39,7 @@ describe('navigation', () => {
     ['/settings/connections', 'Settings'],
     ['/salesman', ''],
   ])('marks at %s: %s', (path, label) => {
-    const marked = navigationEntries(erpnextSession(), everything).filter(entry => isActivePath(path, entry))
+    const marked = navigationEntries(erpnextSession(), true).filter(entry => isActivePath(path, entry))
     expect(marked.map(entry => entry.label).join()).toBe(label)
   })
 })

@@ -27,14 +27,13 @@ const SidebarEntry = ({ rail, ...button }: ComponentProps<'button'> & { rail: bo
 
 export const HelpMenu = ({ variant, listenForMenuRequests = false }: HelpMenuProps) => {
   const [open, setOpen] = useState(false)
-  const bridge = desktopBridge()
+  const { app } = desktopBridge()
 
   useEffect(() => {
-    if (listenForMenuRequests) return bridge?.app.onShowShortcuts?.(() => setOpen(true))
-  }, [listenForMenuRequests, bridge])
+    if (listenForMenuRequests) return app.onShowShortcuts(() => setOpen(true))
+  }, [listenForMenuRequests, app])
 
-  const canCheck = bridge?.app.canCheckForUpdates !== false
-  const commands = shortcutCommands.filter(command => canCheck || command !== 'check-for-updates')
+  const commands = shortcutCommands.filter(command => app.canCheckForUpdates || command !== 'check-for-updates')
   const inSidebar = variant !== 'topbar'
 
   return (

@@ -42,17 +42,10 @@ export interface NavigationEntry extends PathScope {
   icon: LucideIcon
 }
 
-/** What else must be there besides the permissions. */
-interface Surroundings {
-  files: boolean
-  approvalInbox: boolean
-  communications: boolean
-}
-
 const shown = <T>(entries: readonly [offered: boolean, entry: T][]): T[] =>
   entries.filter(([offered]) => offered).map(([, entry]) => entry)
 
-export const navigationEntries = (session: RendererSession, surroundings: Surroundings): NavigationEntry[] => {
+export const navigationEntries = (session: RendererSession, files: boolean): NavigationEntry[] => {
   const { permissions, backend } = session
   const can = releaseCapabilitiesForBackend(backend)
   const dashboard = releaseDashboardAccess(permissions)
@@ -80,13 +73,10 @@ export const navigationEntries = (session: RendererSession, surroundings: Surrou
       { label: 'Inventory', to: '/inventory/products', match: '/inventory', icon: Boxes },
     ],
     [contacts.directory, { label: 'Contacts', to: contactList, match: '/contacts', icon: Contact }],
-    [surroundings.files, { label: 'Files', to: '/files', icon: Folder }],
-    [
-      backend === 'erpnext' && surroundings.approvalInbox,
-      { label: 'Approvals', to: '/native-approvals', icon: ReceiptText },
-    ],
+    [files, { label: 'Files', to: '/files', icon: Folder }],
+    [backend === 'erpnext', { label: 'Approvals', to: '/native-approvals', icon: ReceiptText }],
     [releaseSettingsAccess(permissions), { label: 'Settings', to: '/settings', icon: SlidersHorizontal }],
-    [sessionHintsVynAi(session) && surroundings.communications, { label: 'Outbox', to: '/outbox', icon: Mail }],
+    [sessionHintsVynAi(session), { label: 'Outbox', to: '/outbox', icon: Mail }],
   ])
 }
 

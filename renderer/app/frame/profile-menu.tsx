@@ -21,7 +21,7 @@ export const ProfileMenu = ({
 }) => {
   const { user, siteUrl, backend } = session
   const [deleting, setDeleting] = useState(false)
-  const { app, accountDeletion } = desktopBridge() ?? {}
+  const { app } = desktopBridge()
   const initials = initialsFrom(user.fullName)
 
   return (
@@ -49,15 +49,15 @@ export const ProfileMenu = ({
           </span>
         </div>
         <MenuSeparator />
-        {app?.canCheckForUpdates !== false && (
-          <MenuItem icon={RefreshCw} onSelect={() => void app?.checkForUpdates().catch(() => undefined)}>
+        {app.canCheckForUpdates && (
+          <MenuItem icon={RefreshCw} onSelect={() => void app.checkForUpdates().catch(() => undefined)}>
             Check for updates
           </MenuItem>
         )}
-        <MenuItem icon={Info} onSelect={() => void app?.showAbout().catch(() => undefined)}>
+        <MenuItem icon={Info} onSelect={() => void app.showAbout().catch(() => undefined)}>
           About Orvanta
         </MenuItem>
-        {backend === 'vyn' && accountDeletion && (
+        {backend === 'vyn' && (
           <MenuItem icon={Trash2} danger onSelect={() => setDeleting(true)}>
             Delete account
           </MenuItem>

@@ -56,8 +56,7 @@ export const useRealtimeFeed = () => {
   const [events, setEvents] = useState<OrvantaEvent[]>([])
 
   useEffect(() => {
-    const realtime = desktopBridge()?.realtime
-    if (!realtime) return
+    const realtime = desktopBridge().realtime
     const seen = new Set<string>()
     const refresh = createRefresh(client)
     let connected = true

@@ -1,7 +1,6 @@
 import { type ReactNode, type UIEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { RendererSession } from '../../../shared/session.ts'
-import { desktopBridge } from '../../desktop-bridge.ts'
 import { TooltipGroup } from '../../kit/index.ts'
 import {
   isDarwin,
@@ -53,12 +52,7 @@ export const Shell = ({
 
   const hinted = sessionHintsVynAi(session)
   const { globalSearch } = releaseCapabilitiesForBackend(session.backend)
-  const bridge = desktopBridge()
-  const entries = navigationEntries(session, {
-    files,
-    approvalInbox: bridge?.approvalInbox !== undefined,
-    communications: bridge?.communications !== undefined,
-  })
+  const entries = navigationEntries(session, files)
   const actions = paletteActions(session, startChat)
   const rail = collapsed || narrow
   const darwin = isDarwin()

@@ -11,7 +11,7 @@ export const UP_TO_DATE_VISIBLE_MS = 6000
 
 /** Follows the update service, and says what it does as far as the user needs to know. */
 export const UpdateBanner = () => {
-  const app = desktopBridge()?.app
+  const app = desktopBridge().app
   const [notice, setNotice] = useState(noNotice)
   const [notesOpen, setNotesOpen] = useState(false)
   const { state, dismissed } = notice
@@ -19,7 +19,6 @@ export const UpdateBanner = () => {
   const passing = state?.status === 'none' ? key : null
 
   useEffect(() => {
-    if (!app?.onUpdateState) return
     let current = true
     const receive = (next: UpdateState) => current && setNotice(held => receiveState(held, next))
     const stop = app.onUpdateState(receive)
@@ -40,11 +39,11 @@ export const UpdateBanner = () => {
     return () => window.clearTimeout(timer)
   }, [passing])
 
-  const check = () => void app?.checkForUpdates().catch(() => undefined)
-  const install = () => void app?.installUpdate().catch(() => undefined)
+  const check = () => void app.checkForUpdates().catch(() => undefined)
+  const install = () => void app.installUpdate().catch(() => undefined)
 
   useShortcut('check-for-updates', () => {
-    if (!app || app.canCheckForUpdates === false) return
+    if (!app.canCheckForUpdates) return
     if (state?.status === 'ready') install()
     else check()
   })

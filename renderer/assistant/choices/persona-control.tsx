@@ -11,10 +11,7 @@ export const PersonaControl = () => {
   const isSaving = useConversationState(state => state.savingPersona)
   if (!settings || settings.personas.length === 0) return null
   const { persona } = settings.preferences
-  const choose = (slug: string) => {
-    const bridge = desktopBridge()
-    if (bridge) void savePersona(conversation, bridge.vynAi.saveSettings, slug)
-  }
+  const choose = (slug: string) => void savePersona(conversation, desktopBridge().vynAi.saveSettings, slug)
   return (
     <ChoiceMenu
       name="Persona"

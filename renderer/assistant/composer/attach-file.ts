@@ -5,10 +5,10 @@ import type { Conversation } from '../engine/index.ts'
 
 /** Lets the user choose a file, which is uploaded and goes along with the next message. */
 export const attachFile = async ({ get, change, turn }: Conversation): Promise<void> => {
-  const service = desktopBridge()?.vynAi
+  const service = desktopBridge().vynAi
   const { uploadingAttachment, pendingAttachments, viewVersion } = get()
   const isFull = pendingAttachments.length >= MAX_MESSAGE_ATTACHMENTS
-  if (!service || uploadingAttachment || isFull || turn().sending) return
+  if (uploadingAttachment || isFull || turn().sending) return
   change({ uploadingAttachment: true, error: '' })
   try {
     const file = await service.selectAttachment()

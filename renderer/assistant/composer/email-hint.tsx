@@ -19,9 +19,9 @@ export const EmailHint = () => {
 const Hint = () => {
   const { change } = useConversation()
   const isMentioned = useConversationState(({ draft }) => draftMentionsEmail(draft))
-  const { supported, loaded, error, connections, providers } = useVynAiConnections()
+  const { loaded, error, connections, providers } = useVynAiConnections()
   const offered = providers.filter(({ category, available }) => category === 'email' && available)
-  const isKnown = supported && loaded && error === ''
+  const isKnown = loaded && error === ''
   const isWanted = isMentioned && offered.length > 0 && !hasActiveVynAiEmailConnection({ connections, providers })
   if (!isKnown || !isWanted) return null
   const account = offered.some(({ provider }) => provider === 'google') ? 'your Gmail' : 'an email'

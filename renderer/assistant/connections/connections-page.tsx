@@ -14,11 +14,7 @@ import { ErpNextMailboxes } from './erpnext-mailboxes.tsx'
 import { isSignedIn, type PendingSignIn } from './provider-sign-in.ts'
 import { useVynAiConnections } from './use-connections.ts'
 
-const service = () => {
-  const bridge = desktopBridge()
-  if (!bridge) throw new Error('Vyn AI is unavailable right now.')
-  return bridge.vynAi
-}
+const service = () => desktopBridge().vynAi
 
 /** The buttons that it answers may be far below. */
 const comeIntoView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: 'center' })

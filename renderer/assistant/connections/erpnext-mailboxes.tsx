@@ -13,8 +13,7 @@ import styles from './connections.module.css'
 const useErpNextMailboxes = (session: RendererSession) =>
   useQuery({
     queryKey: ['communication-accounts', 'mailboxes', vynAiAccountScope(session)],
-    queryFn: () =>
-      desktopBridge()?.communications.accountsWithStatus() ?? Promise.reject(new Error(texts.mailboxLoadError)),
+    queryFn: () => desktopBridge().communications.accountsWithStatus(),
     staleTime: 0,
     retry: false,
   })

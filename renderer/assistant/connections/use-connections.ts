@@ -7,7 +7,6 @@ import { useAppStore, vynAiAccountScope } from '../../shell/index.ts'
 import { applyVynAiConnectionEvent } from './connected-accounts.ts'
 
 export interface VynAiConnectionsState extends VynAiConnectionList {
-  supported: boolean
   /** Until the first reading has ended, well or not. */
   loading: boolean
   loaded: boolean
@@ -29,8 +28,7 @@ export const useVynAiConnections = (): VynAiConnectionsState => {
   const [lastEvent, setLastEvent] = useState<VynAiConnectionEvent | null>(null)
   const { data, error, isFetched, refetch } = useQuery({
     queryKey: ['vyn-ai-connections', account],
-    enabled: bridge !== null,
-    queryFn: () => (bridge ? bridge.vynAi.connections() : none),
+    queryFn: () => bridge.vynAi.connections(),
     // Nobody hears the events while no screen shows the accounts.
     staleTime: 0,
     gcTime: 0,
@@ -38,7 +36,7 @@ export const useVynAiConnections = (): VynAiConnectionsState => {
   })
   useEffect(
     () =>
-      bridge?.realtime.onVynAiConnectionEvent(event => {
+      bridge.realtime.onVynAiConnectionEvent(event => {
         const queryKey = ['vyn-ai-connections', account]
         // A reading that had begun before may not know of it: it begins anew, the very first one too.
         void client.cancelQueries({ queryKey })
@@ -53,7 +51,6 @@ export const useVynAiConnections = (): VynAiConnectionsState => {
   )
   return {
     ...(data ?? none),
-    supported: bridge !== null,
     loading: !isFetched,
     loaded: isFetched,
     error: error ? messageOf(error, 'Connected accounts could not be loaded.') : '',

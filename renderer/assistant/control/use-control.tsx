@@ -20,7 +20,7 @@ const useStateOf = <T,>({ get, subscribe }: ChatControl, select: (state: ChatCon
 /** While the assistant works here, whatever chat it is for, Escape stops it. */
 export const useOwnControl = (conversation: Conversation): ChatControl => {
   const [control] = useState(
-    () => new ChatControl(desktopBridge()?.computerControl ?? null, error => conversation.change({ error })),
+    () => new ChatControl(desktopBridge().computerControl ?? null, error => conversation.change({ error })),
   )
   useEffect(() => control.start(), [control])
   const mayStop = useStateOf(control, ({ session, consent }) => session !== null && consent === null)

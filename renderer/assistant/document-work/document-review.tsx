@@ -9,11 +9,7 @@ import { VynAiDocumentWorkCard } from './document-work-card.tsx'
 const useDocumentWork = ({ chatId, iterationId }: VynAiDocumentTarget) =>
   useQuery({
     queryKey: ['vyn-ai-document-work', chatId, iterationId],
-    queryFn: async () => {
-      const service = desktopBridge()?.vynAi
-      if (!service) throw new Error('Vyn AI is unavailable right now.')
-      return service.documentWork({ chatId, iterationId })
-    },
+    queryFn: () => desktopBridge().vynAi.documentWork({ chatId, iterationId }),
     staleTime: 0,
     gcTime: 0,
     retry: false,

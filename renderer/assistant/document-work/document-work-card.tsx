@@ -36,14 +36,13 @@ export const VynAiDocumentWorkCard = ({
   const [opening, setOpening] = useState<number | null>(null)
   useFocusKept(opening !== null)
   const { failure, run } = useOneRun('The document could not be opened.')
-  const service = desktopBridge()?.vynAi
   const isCompleted = state === 'completed'
   const Icon = isCompleted ? CircleCheck : ShieldCheck
   const open = (documentIndex: number) =>
     run(async () => {
       setOpening(documentIndex)
       try {
-        await service?.openWorkDocument({ chatId, iterationId, documentIndex })
+        await desktopBridge().vynAi.openWorkDocument({ chatId, iterationId, documentIndex })
       } finally {
         setOpening(null)
       }
@@ -59,7 +58,7 @@ export const VynAiDocumentWorkCard = ({
         <ul aria-label="Documents in this request">
           {documents.map((document, index) => (
             <li key={`${document.doctype} ${document.name}`}>
-              {isCompleted && service ? (
+              {isCompleted ? (
                 <button
                   type="button"
                   aria-label={`Open ${document.doctype} ${document.name}`}

@@ -12,7 +12,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import type { VynAiMessage } from '../../../shared/assistant/index.ts'
-import { desktopBridge, noVynAi } from '../../desktop-bridge.ts'
+import { desktopBridge } from '../../desktop-bridge.ts'
 import {
   currentVynAiAccount,
   navigate,
@@ -26,7 +26,7 @@ import {
 import { unsavedTexts } from '../unsaved-texts.ts'
 import { type Conversation, createConversation } from './conversation.ts'
 import type { ConversationState } from './conversation-state.ts'
-import type { AssistantService, ConversationPage, ReadTranscripts, Realtime, Stop } from './outside.ts'
+import type { ConversationPage, ReadTranscripts } from './outside.ts'
 import type { Turn } from './turn.ts'
 
 export const ConversationContext = createContext<Conversation | null>(null)
@@ -49,29 +49,6 @@ export const useTurn = <T>(select: (turn: Turn) => T): T => {
   return useSyncExternalStore(subscribe, () => select(turn()))
 }
 
-const noStop: Stop = () => undefined
-const never = () => noStop
-
-/** The page was opened without a way to the main process. */
-const noService: AssistantService = {
-  chats: noVynAi,
-  messages: noVynAi,
-  events: noVynAi,
-  send: noVynAi,
-  retryMessage: noVynAi,
-  cancel: noVynAi,
-  documentFeedback: noVynAi,
-  jobs: noVynAi,
-  cancelJob: noVynAi,
-  settings: noVynAi,
-}
-const noRealtime: Realtime = {
-  onVynAiEvent: never,
-  onVynAiReconcile: never,
-  onVynAiStream: never,
-  onVynAiStreamReset: never,
-}
-
 /** They outlive the page for a while, but never the session. */
 const cachedTranscripts = (): ReadTranscripts => {
   const account = currentVynAiAccount()
@@ -88,10 +65,10 @@ const cachedTranscripts = (): ReadTranscripts => {
 /** The page's own conversation. It rests until `useRunningConversation` runs it. */
 export const useOwnConversation = (): Conversation => {
   const [conversation] = useState(() => {
-    const bridge = desktopBridge()
+    const { vynAi, realtime } = desktopBridge()
     return createConversation({
-      service: bridge?.vynAi ?? noService,
-      realtime: bridge?.realtime ?? noRealtime,
+      service: vynAi,
+      realtime,
       transcripts: cachedTranscripts(),
       heldDrafts: unsavedTexts('message'),
       writeClipboard: text => navigator.clipboard.writeText(text),

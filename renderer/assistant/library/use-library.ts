@@ -2,24 +2,10 @@
 // conversation.
 
 import { createContext, useContext, useEffect, useState, useSyncExternalStore } from 'react'
-import { desktopBridge, noVynAi } from '../../desktop-bridge.ts'
+import { desktopBridge } from '../../desktop-bridge.ts'
 import type { Conversation } from '../engine/index.ts'
 import { createLibrary, type Library } from './library.ts'
-import type { LibraryService, LibraryState } from './library-store.ts'
-
-/** The page was opened without a way to the main process. */
-const noService: LibraryService = {
-  chats: noVynAi,
-  updateChat: noVynAi,
-  deleteChat: noVynAi,
-  projects: noVynAi,
-  createProject: noVynAi,
-  updateProject: noVynAi,
-  deleteProject: noVynAi,
-  projectFiles: noVynAi,
-  addProjectFile: noVynAi,
-  removeProjectFile: noVynAi,
-}
+import type { LibraryState } from './library-store.ts'
 
 export const LibraryContext = createContext<Library | null>(null)
 
@@ -36,7 +22,7 @@ export const useLibraryState = <T>(select: (state: LibraryState) => T): T => {
 }
 
 export const useOwnLibrary = (conversation: Conversation): Library => {
-  const [library] = useState(() => createLibrary(desktopBridge()?.vynAi ?? noService, conversation))
+  const [library] = useState(() => createLibrary(desktopBridge().vynAi, conversation))
   useEffect(() => library.start(), [library])
   return library
 }

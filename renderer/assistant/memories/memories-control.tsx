@@ -8,8 +8,6 @@ import { VynAiMemoryPanel } from './memory-panel.tsx'
 /** What the assistant remembers, behind its button. */
 export const MemoriesControl = () => {
   const [open, setOpen] = useState(false)
-  const service = desktopBridge()?.vynAi.memory
-  if (!service) return null
   return (
     <>
       <Button
@@ -25,7 +23,7 @@ export const MemoriesControl = () => {
       >
         <span className={classes(choice.shown, choice.collapses)}>Memories</span>
       </Button>
-      {open && <VynAiMemoryPanel service={service} onClose={() => setOpen(false)} />}
+      {open && <VynAiMemoryPanel service={desktopBridge().vynAi.memory} onClose={() => setOpen(false)} />}
     </>
   )
 }

@@ -7,8 +7,7 @@ import type { SearchMentions } from './use-mention-menu.ts'
 
 /** Without a text the items of the topmost folder. Fails with the reason when the workspace shows none. */
 const searchFiles: SearchMentions = async (kind, text) => {
-  const files = desktopBridge()?.files
-  if (!files) return []
+  const { files } = desktopBridge()
   const wanted = text.trim()
   if (wanted !== '') return (await files.search({ text: wanted, kind, limit: 8 })).items
   const isVyn = useAppStore.getState().session?.backend === 'vyn'

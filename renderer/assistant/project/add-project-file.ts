@@ -8,8 +8,8 @@ export const addProjectFile = async (
   library: Pick<Library, 'addProjectFile'>,
   projectId: number,
 ): Promise<void> => {
-  const service = desktopBridge()?.vynAi
-  if (!service || get().addingProjectFile) return
+  const service = desktopBridge().vynAi
+  if (get().addingProjectFile) return
   change({ addingProjectFile: true })
   try {
     const file = await service.selectAttachment()

@@ -26,15 +26,12 @@ const createReadAloud = ({ voice: engine, vynAi }: OrvantaBridge, conversation: 
   return new ReadAloud({ conversation, service: vynAi, voice, queue, player })
 }
 
-/** Null when nothing can be said on this computer. */
-export const useOwnVoice = (conversation: Conversation): PageVoice | null => {
+export const useOwnVoice = (conversation: Conversation): PageVoice => {
   const bridge = desktopBridge()
   const chatId = useSyncExternalStore(conversation.subscribe, () => conversation.get().chatId)
   const voice = useVynAiVoice({ bridge, chatId, onError: error => conversation.change({ error }) })
-  const [pageVoice] = useState(() =>
-    bridge?.voice ? { voice, readAloud: createReadAloud(bridge, conversation, voice) } : null,
-  )
-  useEffect(() => pageVoice?.readAloud.start(), [pageVoice])
+  const [pageVoice] = useState(() => ({ voice, readAloud: createReadAloud(bridge, conversation, voice) }))
+  useEffect(() => pageVoice.readAloud.start(), [pageVoice])
   return pageVoice
 }
 

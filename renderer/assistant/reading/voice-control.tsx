@@ -13,7 +13,7 @@ const Settings = ({ voice, readAloud }: PageVoice) => {
   const live = usePageLiveVoice()
   return (
     <VynAiVoiceSettings
-      live={Boolean(desktopBridge()?.liveVoice)}
+      live={Boolean(desktopBridge().liveVoice)}
       liveChoices={<LiveVoiceChoices live={live} />}
       settings={settings}
       models={models}

@@ -23,26 +23,26 @@ const voicePermissionMode = (state: ConversationState): LiveVoicePermissionMode 
   return mode === 'developer-mode' ? 'full-access' : mode
 }
 
-export const useOwnLiveVoice = (conversation: Conversation, pageVoice: PageVoice | null): LiveConversation => {
+export const useOwnLiveVoice = (conversation: Conversation, pageVoice: PageVoice): LiveConversation => {
   const { get, subscribe } = conversation
   const chatId = useSyncExternalStore(subscribe, () => get().chatId)
   const permissionMode = useSyncExternalStore(subscribe, () => voicePermissionMode(get()))
   const scope = useAppStore(({ session }) => session && vynAiAccountScope(session))
   const failure = useRef('')
   return useVynAiLiveVoice({
-    bridge: desktopBridge()?.liveVoice ?? null,
+    bridge: desktopBridge().liveVoice ?? null,
     scope,
     chatId,
     permissionMode,
     page: {
       chatId: () => get().chatId,
       permissionMode: () => voicePermissionMode(get()),
-      volume: () => pageVoice?.voice.get().settings.volume ?? 1,
+      volume: () => pageVoice.voice.get().settings.volume,
       onBeforeStart() {
         // It is being tried again; anything else that went wrong stays to be read.
         if (get().error === failure.current) conversation.change({ error: '' })
-        pageVoice?.readAloud.stop()
-        pageVoice?.voice.stopNote()
+        pageVoice.readAloud.stop()
+        pageVoice.voice.stopNote()
       },
       onChat: conversation.followLiveVoice,
       onError(error) {
@@ -81,7 +81,7 @@ export const TalkingOnShortcut = ({ live }: { live: LiveConversation }) => {
   const isIdle = useLiveVoice(live, ({ active }) => !active && live.isAvailable())
   const session = useAppStore(state => state.session && vynAiAccountScope(state.session))
   useVoiceShortcutListening({
-    bridge: desktopBridge()?.voiceShortcut ?? null,
+    bridge: desktopBridge().voiceShortcut ?? null,
     session,
     ready: mayStart && isIdle,
     start(requestId) {

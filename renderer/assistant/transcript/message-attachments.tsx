@@ -7,8 +7,8 @@ import styles from './message-attachments.module.css'
 
 /** Where the file goes is asked by the main process. */
 const download = async ({ get, change }: Conversation, attachment: VynAiAttachment): Promise<void> => {
-  const service = desktopBridge()?.vynAi
-  if (!service || !attachment.sha256 || get().downloadingAttachment !== null) return
+  const service = desktopBridge().vynAi
+  if (!attachment.sha256 || get().downloadingAttachment !== null) return
   change({ downloadingAttachment: attachment.id, error: '' })
   try {
     await service.downloadAttachment(attachment)

@@ -17,7 +17,7 @@ export interface DocumentEmailDraftProps extends DocumentPdfTarget {
 /** Writes an e-mail with the previewed PDF and saves it in the Outbox. Only a PDF that the server keeps can go along. */
 export const DocumentEmailDraft = (props: DocumentEmailDraftProps) => {
   const [open, setOpen] = useState(false)
-  if (!desktopBridge()?.communications || !props.preview.receiptId) return null
+  if (!props.preview.receiptId) return null
   return (
     <section className={open ? styles.panel : undefined} aria-label="Invoice email draft">
       {open ? (
@@ -64,7 +64,7 @@ const EmailForm = ({ doctype, name, preview, disabled, onBusyChange }: DocumentE
     event.preventDefault()
     if (disabled || isSaved) return
     void run(async () => {
-      const communications = desktopBridge()?.communications
+      const communications = desktopBridge().communications
       if (!communications || !accountKey || !typed.recipient || !typed.subject || !typed.message) {
         throw new Error('Complete the email account, recipient, subject and message.')
       }

@@ -44,8 +44,6 @@ export const DocumentPdfControls = (props: DocumentPdfControlsProps) => {
   // biome-ignore lint/correctness/useExhaustiveDependencies: reported whenever it changes
   useEffect(() => reportPreview(), [preview])
 
-  const documents = desktopBridge()?.documents
-  if (!documents?.pdfOptions || !documents.previewPdf) return null
   if (!options) {
     return error ? (
       <Notice tone="danger">{error.message}</Notice>
@@ -60,7 +58,7 @@ export const DocumentPdfControls = (props: DocumentPdfControlsProps) => {
     if (disabled) return
     void run(async () => {
       if (!format || options.available !== true) throw new Error('Choose an available print format.')
-      const made = await documents.previewPdf({
+      const made = await desktopBridge().documents.previewPdf({
         doctype,
         name,
         ...(refresh ? { ...choice, refresh } : selection),

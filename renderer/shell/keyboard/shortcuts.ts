@@ -94,10 +94,10 @@ export const useShortcutSources = (): void => {
       dispatchShortcut(command)
     }
     window.addEventListener('keydown', press)
-    const stop = desktopBridge()?.app.onShortcut(command => void dispatchShortcut(command))
+    const stop = desktopBridge().app.onShortcut(command => void dispatchShortcut(command))
     return () => {
       window.removeEventListener('keydown', press)
-      stop?.()
+      stop()
     }
   }, [])
 }

@@ -26,18 +26,11 @@ interface DescriptionSuggestionProps {
 export const DescriptionSuggestion = ({ writable, facts, onApply }: DescriptionSuggestionProps) => {
   const session = useAppStore(state => state.session)
   const scope = [session?.backend, session?.siteUrl, session?.user.id].map(part => part ?? '').join(':')
-  const vynAi = desktopBridge()?.vynAi
-  const enabled =
-    writable &&
-    session?.vynAiAvailable === true &&
-    vynAi?.productDescriptionOptions !== undefined &&
-    vynAi.suggestProductDescription !== undefined
+  const vynAi = desktopBridge().vynAi
+  const enabled = writable && session?.vynAiAvailable === true
   const reading = useQuery({
     queryKey: ['product-description-options', scope],
-    queryFn: () => {
-      if (!vynAi) throw new Error('Product description suggestions are unavailable.')
-      return vynAi.productDescriptionOptions()
-    },
+    queryFn: () => vynAi.productDescriptionOptions(),
     enabled,
     staleTime: 0,
   })

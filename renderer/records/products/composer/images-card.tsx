@@ -21,9 +21,7 @@ export const ImagesCard = ({
   const choose = () =>
     void run(async () => {
       if (!mayUpload) throw new Error('Your account cannot upload product images.')
-      const pick = desktopBridge()?.app.selectProductMedia
-      if (!pick) throw new Error('The desktop file picker is unavailable')
-      const image = await pick()
+      const image = await desktopBridge().app.selectProductMedia()
       if (image) onChoose(image)
     })
 
