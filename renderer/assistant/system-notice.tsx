@@ -1,19 +1,16 @@
 import { Info } from 'lucide-react'
 import type { VynAiMessage } from '../../shared/assistant/index.ts'
 import { dateTimeMs } from '../../shared/plain-checks.ts'
-import { Button, classes } from '../kit/index.ts'
+import { Button, classes, timeLabel } from '../kit/index.ts'
 import { fillTurnText, systemNoticeActions, systemNoticeBody, TURN_TEXTS, type TurnAction } from './engine/index.ts'
 import styles from './system-notice.module.css'
-import { timeOfDay } from './times.ts'
 
 /** NaN when the notice names no time. */
 const retryTime = ({ admission }: VynAiMessage): number => dateTimeMs(admission?.retry_at ?? '')
 
 const labelOf = (action: TurnAction, message: VynAiMessage): string => {
   if (action !== 'try_again_after') return TURN_TEXTS.actions[action]
-  const at = retryTime(message)
-  const time = Number.isNaN(at) ? '' : timeOfDay.format(at)
-  return fillTurnText(TURN_TEXTS.actions.try_again_after, { time }).trimEnd()
+  return fillTurnText(TURN_TEXTS.actions.try_again_after, { time: timeLabel(retryTime(message)) }).trimEnd()
 }
 
 /** What the service itself says in a chat: why a message was not run, or what became of a reply. */

@@ -22,7 +22,17 @@ export {
 export { createCsv } from './csv.ts'
 export { tellCutText } from './cut-text.ts'
 export { DateField } from './date-field.tsx'
-export { dateAndTimeLabel } from './date-label.ts'
+export {
+  bookDayLabel,
+  dateAndTimeLabel,
+  dateLabel,
+  exactTimeLabel,
+  planDayLabel,
+  recentDayLabel,
+  recentTimeLabel,
+  secondsLabel,
+  timeLabel,
+} from './date-labels.ts'
 export { ConfirmDialog, Dialog, QuestionDialog, WindowLayer } from './dialog.tsx'
 export { ErrorBoundary } from './error-boundary.tsx'
 export { isRefusal, messageOf } from './failure-message.ts'

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react'
 import type { RecordSummary } from '../../shared/records.ts'
 import {
   type BandFigure,
+  bookDayLabel,
   cells,
   FiguresBand,
   formatMoney,
@@ -19,7 +20,6 @@ import { type ListTexts, NameCell, RecordListFrame, type RecordTable } from '../
 import { initialFrom, navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 import { type InvoiceKind, useInvoiceDownload } from './invoice-download.ts'
 import styles from './invoice-list.module.css'
-import { issuedOn } from './issued-on.ts'
 import { type InvoiceView, useInvoices } from './sales-queries.ts'
 
 interface InvoiceListProps extends InvoiceKind {
@@ -68,7 +68,7 @@ export const InvoiceList = ({
           </NameCell>
         ),
       },
-      { title: 'Date issued', width: 'minmax(110px, 1fr)', cell: ({ date }) => issuedOn(date) },
+      { title: 'Date issued', width: 'minmax(110px, 1fr)', cell: ({ date }) => bookDayLabel(date, date || '—') },
       { title: 'Invoice #', width: 'minmax(150px, 1fr)', cell: ({ id }) => <RecordId>{`#${id}`}</RecordId> },
       {
         title: 'Amount',

@@ -3,7 +3,6 @@ import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { AccountDeletionPolicy, AccountDeletionReceipt } from '../../shared/account-deletion.ts'
 import type { RendererSession } from '../../shared/session.ts'
-import { readableDate } from './account-deletion-dialog.tsx'
 import { AccountDeletionDialog } from './index.ts'
 
 const policy: AccountDeletionPolicy = {
@@ -146,10 +145,4 @@ it.each([
   open()
   await screen.findByText(text)
   expect(screen.queryByRole('button', { name: 'Confirm identity' })).toBeNull()
-})
-
-it('shows dates that it can read, and others as they are', () => {
-  expect(readableDate(null)).toBe('Not available')
-  expect(readableDate('soon')).toBe('soon')
-  expect(readableDate('2026-04-01T10:00:00Z')).toContain('2026')
 })

@@ -9,7 +9,17 @@ import type {
 } from '../../shared/account-deletion.ts'
 import type { BrowserProvider, RendererSession } from '../../shared/session.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { Button, Dialog, messageOf, Notice, RetryButton, Spinner, TextArea, TextField } from '../kit/index.ts'
+import {
+  Button,
+  Dialog,
+  exactTimeLabel,
+  messageOf,
+  Notice,
+  RetryButton,
+  Spinner,
+  TextArea,
+  TextField,
+} from '../kit/index.ts'
 import styles from './account-deletion-dialog.module.css'
 
 type Method = AccountDeletionIdentityCheck['method']
@@ -17,21 +27,6 @@ type Method = AccountDeletionIdentityCheck['method']
 const providers = { google: 'Google', apple: 'Apple' }
 
 const bridge = () => desktopBridge().accountDeletion
-
-const dateFormat = new Intl.DateTimeFormat(undefined, {
-  year: 'numeric',
-  month: 'long',
-  day: 'numeric',
-  hour: 'numeric',
-  minute: '2-digit',
-  timeZoneName: 'short',
-})
-
-export const readableDate = (value: string | null | undefined): string => {
-  if (!value) return 'Not available'
-  const time = Date.parse(value)
-  return Number.isNaN(time) ? value : dateFormat.format(time)
-}
 
 /** In a low window the step that failed may stand far below the sentence that says so. */
 const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: 'nearest' })
@@ -337,8 +332,9 @@ const Receipt = ({ receipt }: { receipt: AccountDeletionReceipt }) => {
           'Your access was revoked immediately. Shared accounting, payroll, tax and audit records remain with the business under its retention obligations.'
         ) : (
           <>
-            Scheduled for <strong>{readableDate(receipt.scheduledFor)}</strong>. Use the cancellation link sent by email
-            if this was a mistake.
+            Scheduled for{' '}
+            <strong>{exactTimeLabel(receipt.scheduledFor, receipt.scheduledFor || 'Not available')}</strong>. Use the
+            cancellation link sent by email if this was a mistake.
           </>
         )}
       </p>

@@ -1,15 +1,9 @@
 import { Bell, ChevronRight, Zap } from 'lucide-react'
-import { Button, IconButton, Popover, tellCutText } from '../../kit/index.ts'
+import { Button, dateAndTimeLabel, IconButton, Popover, tellCutText } from '../../kit/index.ts'
 import { navigate } from '../../shell/index.ts'
 import styles from './notifications.module.css'
 import type { Notification } from './realtime-feed.ts'
 import topBar from './top-bar.module.css'
-
-/** In the computer's own form; a text that is no time stays as it came. */
-const localTime = (text: string) => {
-  const time = new Date(text)
-  return Number.isNaN(time.getTime()) ? text : time.toLocaleString()
-}
 
 export const Notifications = ({
   notifications,
@@ -68,7 +62,7 @@ export const Notifications = ({
           </strong>
           <span className={styles.detail}>
             <small>{document}</small>
-            <small>{` · ${localTime(occurred_at)}`}</small>
+            <small>{` · ${dateAndTimeLabel(occurred_at, occurred_at)}`}</small>
           </span>
         </span>
         <ChevronRight />

@@ -1,7 +1,7 @@
 import { ChevronDown, List } from 'lucide-react'
 import { useState } from 'react'
 import type { VynAiActivitySnapshot, VynAiObservedActivity } from '../../../shared/assistant/index.ts'
-import { classes } from '../../kit/index.ts'
+import { classes, secondsLabel } from '../../kit/index.ts'
 import { TURN_TEXTS, terminalFailureStatus } from '../engine/index.ts'
 import { StatusDot } from '../status-dot.tsx'
 import styles from './activity.module.css'
@@ -9,7 +9,6 @@ import { activitySummary, entryStatus } from './activity-texts.ts'
 
 const texts = TURN_TEXTS.activity
 const MAX_STEPS = 40
-const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', second: '2-digit' })
 const dots = { completed: 'done', failed: 'failed', waiting: 'waiting', started: 'working' } as const
 
 /** What the assistant did for a message, behind one line. `text` are the steps of a turn that told them as text. */
@@ -83,6 +82,6 @@ const Entry = ({ entry, live }: { entry: VynAiObservedActivity; live: boolean })
       )}
     </div>
     <span className={styles.status}>{entryStatus(entry, live)}</span>
-    <time dateTime={entry.occurred_at}>{timeOfDay.format(new Date(entry.occurred_at))}</time>
+    <time dateTime={entry.occurred_at}>{secondsLabel(entry.occurred_at)}</time>
   </li>
 )

@@ -3,10 +3,10 @@
 import { CircleCheck, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { VynAiConnection, VynAiConnectionProvider } from '../../../shared/assistant/index.ts'
-import { Badge, Button, classes, Spinner, type Tone } from '../../kit/index.ts'
+import { Badge, Button, classes, dateLabel, Spinner, type Tone } from '../../kit/index.ts'
 import { vynAiConnectionProviderName } from './connected-accounts.ts'
 import { VynAiConnectionGlyph } from './connection-glyph.tsx'
-import { dateLabel, texts, vynAiConnectionProviderSummary, vynAiConnectionStatusLabel } from './connection-words.ts'
+import { texts, vynAiConnectionProviderSummary, vynAiConnectionStatusLabel } from './connection-words.ts'
 import styles from './connections.module.css'
 
 export const Panel = ({ title, note, children }: { title: string; note?: string; children: ReactNode }) => (
@@ -64,7 +64,7 @@ export const ConnectionRow = ({
   const offered = providers.find(one => one.provider === provider)
   const category = offered?.category ?? 'email'
   const hasCredentials = offered ? offered.kind === 'credentials' : provider === 'imap_smtp'
-  const [connected, used] = [connected_at, last_used_at].map(dateLabel)
+  const [connected, used] = [dateLabel(connected_at), dateLabel(last_used_at)]
   const facts = [
     vynAiConnectionProviderName(provider, providers),
     display_name,

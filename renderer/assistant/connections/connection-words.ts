@@ -1,6 +1,5 @@
 import type { VynAiConnection, VynAiConnectionProvider } from '../../../shared/assistant/index.ts'
 import type { CommunicationAccount } from '../../../shared/communications.ts'
-import { dateTimeMs } from '../../../shared/plain-checks.ts'
 
 export type Category = VynAiConnectionProvider['category']
 
@@ -33,14 +32,6 @@ export const vynAiConnectionProviderSummary = (
   providers.find(offered => offered.provider === provider)?.scopes_summary ||
   (Object.hasOwn(providerSummaries, provider) && providerSummaries[provider]) ||
   'Let Vyn AI work with this tool on your behalf.'
-
-const day = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' })
-
-/** Empty without a date. */
-export const dateLabel = (value: string | null): string => {
-  const at = dateTimeMs(value ?? '')
-  return Number.isNaN(at) ? '' : day.format(at)
-}
 
 export const mailboxAccess = ({ capabilities, canRead }: CommunicationAccount): string => {
   if (capabilities.includes('message.reply') || capabilities.includes('message.send'))

@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react'
 import { memo, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
-import { classes, PlainIconButton } from '../../kit/index.ts'
+import { classes, PlainIconButton, recentDayLabel } from '../../kit/index.ts'
 import {
   terminalFailureStatus,
   useConversation,
@@ -14,7 +14,7 @@ import { useVynAiLibrary } from '../library/use-library.ts'
 import { chatStatusLabel } from '../page/page-words.ts'
 import { StatusDot } from '../status-dot.tsx'
 import styles from './chat-row.module.css'
-import { chatDate, chatTimeLabel } from './chat-times.ts'
+import { chatDate } from './chat-times.ts'
 import { type RowActions, useRailRows } from './rail-context.ts'
 import { RenameField } from './rename-field.tsx'
 
@@ -54,7 +54,7 @@ export const VynAiChatRow = memo(
     const { renameChat } = useVynAiLibrary()
     const isOpen = useConversationState(({ chatId, projectPageId }) => projectPageId === null && chatId === id)
     const { state, label } = useTurnState(id, status)
-    const time = chatTimeLabel(date, today)
+    const time = recentDayLabel(date, today)
     const row = useRef<HTMLLIElement>(null)
     /** Who has ended it by a key goes on from the row. */
     const endRenaming = () => {

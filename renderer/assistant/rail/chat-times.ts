@@ -1,21 +1,12 @@
 // When a chat was last used: the rail groups its chats by it.
 
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
-import { parseMs, timeOfDay } from '../times.ts'
+import { parseMs } from '../times.ts'
 
 const dayMs = 86_400_000
 
-const dayOfYear = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' })
-
 export const chatDate = ({ last_activity_at, created_at }: VynAiChatSummary): string | null =>
   last_activity_at || created_at
-
-/** The time of a chat of today, the day of an earlier one. */
-export const chatTimeLabel = (date: string | null, today: number): string => {
-  const time = parseMs(date)
-  if (time === null) return ''
-  return (time >= today ? timeOfDay : dayOfYear).format(time)
-}
 
 interface ChatGroup {
   label: string

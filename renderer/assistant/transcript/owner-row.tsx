@@ -1,12 +1,11 @@
 import { memo } from 'react'
 import type { VynAiActivitySnapshot, VynAiMessage } from '../../../shared/assistant/index.ts'
-import { classes } from '../../kit/index.ts'
+import { classes, timeLabel } from '../../kit/index.ts'
 import { VynAiActivity } from '../activity/activity.tsx'
 import { ReferenceChips } from '../chips.tsx'
 import { useConversationState, useTurn } from '../engine/index.ts'
 import { statusOfChat } from '../page/open-chat.ts'
 import { MessageNote } from '../reading/message-note.tsx'
-import { messageTime } from '../times.ts'
 import { CopyAction } from './copy-action.tsx'
 import { MessageAttachments } from './message-attachments.tsx'
 import styles from './rows.module.css'
@@ -30,7 +29,7 @@ const OwnerActivity = ({ id, snapshot }: { id: number; snapshot: VynAiActivitySn
 /** What the user wrote, as it was written. */
 export const OwnerRow = memo(({ message, activity }: OwnerRowProps) => {
   const { id, body, attachments, references, created_at, superseded_at } = message
-  const time = messageTime(created_at)
+  const time = timeLabel(created_at)
   return (
     <article className={classes(styles.owner, superseded_at && styles.superseded)}>
       <div className={styles.bubble}>

@@ -1,7 +1,7 @@
 import { Check, CircleQuestionMark, MessageSquareReply, RotateCcw, X } from 'lucide-react'
 import { memo } from 'react'
 import type { VynAiActivitySnapshot, VynAiMessage, VynAiQuestion } from '../../../shared/assistant/index.ts'
-import { Badge, classes, Notice } from '../../kit/index.ts'
+import { Badge, classes, Notice, timeLabel } from '../../kit/index.ts'
 import { VynAiActivity } from '../activity/activity.tsx'
 import { MessageDocuments } from '../document-work/message-documents.tsx'
 import { TURN_TEXTS, useConversation, useConversationState, useTurn } from '../engine/index.ts'
@@ -11,7 +11,6 @@ import { VynAiQuestionCard } from '../question-card.tsx'
 import { MessageNote } from '../reading/message-note.tsx'
 import { ReadingActions } from '../reading/reading-actions.tsx'
 import { RichText } from '../rich-text/rich-text.tsx'
-import { messageTime } from '../times.ts'
 import { CopyAction } from './copy-action.tsx'
 import { FailureDetails } from './failure-details.tsx'
 import { MessageAttachments } from './message-attachments.tsx'
@@ -132,7 +131,7 @@ export const ReplyRow = memo(({ message, repeatsResult, answers, activity }: Rep
   const isBlocked = useTurn(({ blockedReply }) => !superseded_at && (failure !== undefined || blockedReply?.id === id))
   const showsDetails = useConversationState(state => state.blockedDetailsOpen.has(id))
   const showsUsage = useConversationState(state => state.settings?.preferences.show_token_usage !== false)
-  const time = messageTime(created_at)
+  const time = timeLabel(created_at)
   return (
     <VynSpeech
       time={time && <time dateTime={created_at ?? undefined}>{time}</time>}

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { normalizeVynAiQuestion, type VynAiMessage, type VynAiMessageFailure } from '../../../shared/assistant/index.ts'
-import { dividerLabel, elapsedLabel, startOfDay } from '../times.ts'
+import { elapsedLabel } from '../times.ts'
 import { startsGroup, transcriptRows } from './transcript-rows.ts'
 
 const start = Date.UTC(2026, 2, 12, 14)
@@ -68,7 +68,4 @@ it('takes what the owner wrote after a question for its answers', () => {
 
 it('tells times as short as they can be', () => {
   expect([59_400, 59_600, 185_000, -1].map(time => elapsedLabel(0, time))).toEqual(['59s', '1m 00s', '3m 05s', '0s'])
-  const today = startOfDay(start)
-  expect(dividerLabel(new Date(today).toISOString(), today)).not.toMatch(/Mar/)
-  expect(dividerLabel(new Date(today - 1).toISOString(), today)).toMatch(/Mar 11/)
 })

@@ -1,14 +1,14 @@
 import { ArrowDown, History } from 'lucide-react'
 import { Fragment, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { VynAiActivitySnapshot, VynAiMessage } from '../../../shared/assistant/index.ts'
-import { Button, classes, Spinner, useNextPageSentinel } from '../../kit/index.ts'
+import { Button, classes, recentTimeLabel, Spinner, useNextPageSentinel } from '../../kit/index.ts'
 import { messageActivitySnapshots } from '../activity/message-activity.ts'
 import { ControlSteps } from '../control/use-control.tsx'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
 import { VynAiJobsStatus } from '../jobs-status.tsx'
 import { VynAiSystemNotice } from '../system-notice.tsx'
 import { useAwaitedJobs } from '../tasks/awaited-jobs.ts'
-import { dividerLabel, startOfDay } from '../times.ts'
+import { startOfDay } from '../times.ts'
 import { OwnerRow } from './owner-row.tsx'
 import { ReplyInProgress } from './reply-in-progress.tsx'
 import { ReplyRow } from './reply-row.tsx'
@@ -146,7 +146,7 @@ const Notice = ({ message }: { message: VynAiMessage }) => {
 }
 
 const TimeDivider = ({ createdAt, today }: { createdAt: string | null; today: number }) => {
-  const label = dividerLabel(createdAt, today)
+  const label = recentTimeLabel(createdAt, today)
   return (
     <div role="separator" aria-label={label} className={styles.divider}>
       {label}

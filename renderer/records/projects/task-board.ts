@@ -1,8 +1,7 @@
 // How the pages of a project's tasks make up its board, and how the board writes what it knows of a task.
 
-import { format, parseISO } from 'date-fns'
-import { dateTimeMs, exactText, isIsoDate } from '../../../shared/plain-checks.ts'
-import type { Tone } from '../../kit/index.ts'
+import { exactText } from '../../../shared/plain-checks.ts'
+import { planDayLabel, type Tone } from '../../kit/index.ts'
 import type { ProjectTask, ProjectWorkspacePage, TaskMember } from './project-workspace.ts'
 
 export const columns = [
@@ -32,14 +31,11 @@ export const mayMove = ({ canUpdateStatus, modified }: ProjectTask): boolean =>
 
 export const subjectOf = ({ id, subject }: ProjectTask): string => subject || id
 
-export const shortDate = (value: string | undefined): string => {
-  const day = value?.slice(0, 10)
-  return isIsoDate(day) ? format(parseISO(day), 'd MMM yyyy') : 'No due date'
-}
+export const shortDate = (value: string | undefined): string => planDayLabel(value?.slice(0, 10), 'No due date')
 
-export const modifiedLabel = (modified = ''): string => {
-  const time = dateTimeMs(modified)
-  return Number.isNaN(time) ? 'Update time unavailable' : `Updated ${format(time, 'dd/MM/yyyy')}`
+export const modifiedLabel = (modified: string | undefined): string => {
+  const day = planDayLabel(modified, '')
+  return day ? `Updated ${day}` : 'Update time unavailable'
 }
 
 const priorities: Readonly<Record<string, Tone>> = {
