@@ -5,7 +5,7 @@ import { create } from 'zustand'
 import { joinFolder, splitFolder } from '../../shared/file-names.ts'
 import type { SkippedFile } from '../../shared/workspace-files.ts'
 import { messageOf } from '../kit/index.ts'
-import { filesAccount, pathname, queryClient, useAppStore } from '../shell/index.ts'
+import { filesAccount, pathname, queryClient, refreshAfter, useAppStore } from '../shell/index.ts'
 import { files } from './files-bridge.ts'
 import { extractionNotice, skipReasonLabel } from './skip-reasons.ts'
 import { queueFromPlan, runUploadQueue, type UploadEntry } from './upload-queue.ts'
@@ -65,7 +65,7 @@ export const cancelUpload = (): void => {
 }
 
 export const refreshFiles = (): void => {
-  void queryClient.invalidateQueries({ queryKey: ['files'] })
+  void refreshAfter(queryClient, 'files')
 }
 
 /** Waits for a change of what is stored. One that fails may be done in part, so all is read anew. */

@@ -9,13 +9,13 @@ import type { RecordDetail } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import type { PdfSelection } from '../invoices/index.ts'
 import {
-  deleteBusinessContact,
+  deleteContact,
+  deleteProduct,
   recordDetailKey,
-  refreshAfter,
   refreshAfterContactDelete,
   refreshProductQueries,
 } from '../record-frame/index.ts'
-import { pathname, releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../shell/index.ts'
+import { pathname, refreshAfter, releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../shell/index.ts'
 import { type ActionName, useOneAtATime } from './one-at-a-time.ts'
 import type { RecordDetailProps } from './record-detail.tsx'
 import { readProductForm, useInvoiceDraft, useProductForm, useRecord } from './record-reads.ts'
@@ -98,19 +98,11 @@ export const useRecordActions = (props: RecordDetailProps) => {
   const deletes = {
     contact: async () => {
       if (!contactKind) throw new Error('This contact cannot be deleted')
-      const now = await record.again()
-      if (now?.actions.canDelete !== true) throw new Error('Delete permission is no longer available.')
-      await deleteBusinessContact(contactKind, id)
+      await deleteContact(contactKind, id, record.again)
       leave(() => refreshAfterContactDelete(client, contactKind, id))
     },
     product: async () => {
-      const now = await record.again()
-      if (now?.id !== id) throw new Error('This product is no longer available.')
-      const form = await readProductForm(id)
-      if (form.itemCode !== id || form.actions?.canDelete !== true) {
-        throw new Error('Delete permission is no longer available.')
-      }
-      await writeBusiness('delete_product', { name: id })
+      await deleteProduct(id, { record: record.again, form: () => readProductForm(id) })
       leave(() => refreshProductQueries(client, id))
     },
     invoice: async () => {
@@ -120,27 +112,11 @@ export const useRecordActions = (props: RecordDetailProps) => {
         throw new Error('Delete permission is no longer available for this draft.')
       }
       await writeBusiness('delete_sales_invoice', { name: id, modified: now.modified })
-      leave(() =>
-        refreshAfter(client, {
-          gone: [recordDetailKey({ domain, id }), ['sales-invoice-draft', id]],
-          stale: [
-            ['module', 'sales'],
-            ['sales-invoices-summary'],
-            ['dashboard'],
-            ['dashboard-activity'],
-            ['global-search'],
-          ],
-        }),
-      )
+      leave(() => refreshAfter(client, 'sales', [recordDetailKey({ domain, id }), ['sales-invoice-draft', id]]))
     },
     expense: async () => {
       await writeBusiness('delete_expense_claim', { name: id })
-      leave(() =>
-        refreshAfter(client, {
-          gone: [recordDetailKey({ domain, id })],
-          stale: [['module', 'expenses'], ['dashboard'], ['dashboard-activity']],
-        }),
-      )
+      leave(() => refreshAfter(client, 'expenses', [recordDetailKey({ domain, id }), ['expense-claim-form', id]]))
     },
   }
 

@@ -28,13 +28,12 @@ export { NameCell, StackedCell } from './list-cells.tsx'
 export { knownOption, OptionsSheet } from './options-sheet.tsx'
 export { EXPORT_LIMIT, readAllPages } from './read-all-pages.ts'
 export {
-  archiveRecord,
-  deleteBusinessContact,
-  productKeys,
-  productLists,
-  refreshAfter,
+  deleteContact,
+  deleteProduct,
+  type RecordChanges,
   refreshAfterContactDelete,
   refreshProductQueries,
+  useRecordChanges,
 } from './record-changes.ts'
 export {
   type RecordTarget,

@@ -1,60 +1,52 @@
-// Changes of records that more than one screen offers, and what they make stale.
+// How contacts and products are deleted and archived, from their list and from their panel alike. What decides on it is
+// read once more before: the right to it may have gone since the record was shown.
 
-import type { QueryClient } from '@tanstack/react-query'
+import { type QueryClient, useQueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { RecordDetail } from '../../shared/records.ts'
-import { writeBusiness } from '../shell/index.ts'
+import { useOneRun } from '../kit/index.ts'
+import { refreshAfter, writeBusiness } from '../shell/index.ts'
 import { recordDetailKey } from './record-detail-query.ts'
 
-export const deleteBusinessContact = (kind: ContactKind, name: string): Promise<unknown> =>
-  writeBusiness('delete_business_contact', { kind, name })
+type Again<Data> = () => Promise<Data | undefined>
 
-/** Forgets the entries with exactly these keys, and has whatever begins with the others read again. */
-export const refreshAfter = (
-  client: QueryClient,
-  { gone, stale }: { gone: readonly (readonly unknown[])[]; stale: readonly (readonly unknown[])[] },
-): void => {
-  for (const queryKey of gone) client.removeQueries({ queryKey, exact: true })
-  for (const queryKey of stale) void client.invalidateQueries({ queryKey })
+/** What a product's form tells of the right to delete it. */
+interface ProductRights {
+  itemCode: string
+  actions?: { canDelete?: unknown }
 }
 
-/** After a contact was deleted or archived. */
-export const refreshAfterContactDelete = (client: QueryClient, kind: ContactKind, name: string): void =>
-  refreshAfter(client, {
-    gone: [recordDetailKey({ domain: 'contacts', contactKind: kind, id: name }), ['business-contact-form', kind, name]],
-    stale: [
-      ['contact-list'],
-      ['module', 'contacts'],
-      ['global-search'],
-      ['sales-invoice-options'],
-      ['dashboard'],
-      ['dashboard-activity'],
-    ],
-  })
+const deleteBusinessContact = (kind: ContactKind, name: string): Promise<unknown> =>
+  writeBusiness('delete_business_contact', { kind, name })
 
-/** Both hold what was true before a change. */
-export const productKeys = (id: string) => [recordDetailKey({ domain: 'inventory', id }), ['product-form', id]]
+const withheld = () => new Error('Delete permission is no longer available.')
 
-/** What shows products or their prices, wherever it is. */
-export const productLists = [
-  ['module', 'inventory'],
-  ['global-search'],
-  ['dashboard'],
-  ['dashboard-activity'],
-  ['sales-invoice-options'],
-]
+export const deleteContact = async (kind: ContactKind, id: string, again: Again<RecordDetail>): Promise<void> => {
+  if ((await again())?.actions.canDelete !== true) throw withheld()
+  await deleteBusinessContact(kind, id)
+}
 
-/** After a product was archived, restored or deleted. */
-export const refreshProductQueries = (client: QueryClient, id: string): void =>
-  refreshAfter(client, { gone: productKeys(id), stale: productLists })
+export const deleteProduct = async (
+  id: string,
+  again: { record: Again<RecordDetail>; form: Again<ProductRights> },
+): Promise<void> => {
+  if ((await again.record())?.id !== id) throw new Error('This product is no longer available.')
+  const form = await again.form()
+  if (form?.itemCode !== id || form.actions?.canDelete !== true) throw withheld()
+  await writeBusiness('delete_product', { name: id })
+}
 
-/** Archives or restores what was just read anew, if it still is what it was and may be. */
+/** Archives or restores a record that still is what it was. */
 export const archiveRecord = async (
   kind: 'supplier' | 'product',
   name: string,
   archived: boolean,
-  fresh: RecordDetail,
-): Promise<{ id: string; archived: boolean }> => {
+  again: Again<RecordDetail>,
+): Promise<void> => {
+  const fresh = await again()
+  if (!fresh) throw new Error('Archive availability could not be checked.')
   if (fresh.id !== name || fresh.doctype !== (kind === 'supplier' ? 'Supplier' : 'Item')) {
     throw new Error('This record changed. Refresh the list and try again.')
   }
@@ -67,5 +59,61 @@ export const archiveRecord = async (
   if (answer?.id !== name || answer.archived !== archived) {
     throw new Error('The archive change could not be confirmed. Refresh the list before trying again.')
   }
-  return answer
 }
+
+/** After a contact was deleted or archived. */
+export const refreshAfterContactDelete = (client: QueryClient, kind: ContactKind, name: string): void =>
+  void refreshAfter(client, 'contacts', [
+    recordDetailKey({ domain: 'contacts', contactKind: kind, id: name }),
+    ['business-contact-form', kind, name],
+  ])
+
+/** After a product was saved, archived, restored or deleted: both of its entries hold what was true before. */
+export const refreshProductQueries = (client: QueryClient, ...ids: string[]): void =>
+  void refreshAfter(
+    client,
+    'inventory',
+    ids.flatMap(id => [recordDetailKey({ domain: 'inventory', id }), ['product-form', id]]),
+  )
+
+/** The same from a list, one record at a time. `onDone` takes away what shows the record. */
+export const useRecordChanges = (onDone: () => void) => {
+  const client = useQueryClient()
+  const { running, failure, forget, run } = useOneRun('Orvanta could not complete this action.')
+  const [operation, setOperation] = useState<'archive' | 'delete' | null>(null)
+
+  const start = (name: 'archive' | 'delete', work: () => Promise<void>, refresh: () => void) => {
+    if (running) return
+    setOperation(name)
+    void run(async () => {
+      await work()
+      // Before the cache forgets it: nothing may read a record again that is gone.
+      flushSync(onDone)
+      refresh()
+    })
+  }
+  return {
+    running: running ? operation : null,
+    failure,
+    forget,
+    deleteContact: (...[kind, id, again]: Parameters<typeof deleteContact>) =>
+      start(
+        'delete',
+        () => deleteContact(kind, id, again),
+        () => refreshAfterContactDelete(client, kind, id),
+      ),
+    deleteProduct: (...[id, again]: Parameters<typeof deleteProduct>) =>
+      start(
+        'delete',
+        () => deleteProduct(id, again),
+        () => refreshProductQueries(client, id),
+      ),
+    archive: (...[kind, id, archived, again]: Parameters<typeof archiveRecord>) =>
+      start(
+        'archive',
+        () => archiveRecord(kind, id, archived, again),
+        () => (kind === 'supplier' ? refreshAfterContactDelete(client, kind, id) : refreshProductQueries(client, id)),
+      ),
+  }
+}
+export type RecordChanges = ReturnType<typeof useRecordChanges>

@@ -1,8 +1,11 @@
-// Which server reads a change in one area makes stale. Every screen keys its reads under these beginnings.
+// Which server reads a change makes stale, by the kind of record that changed. Every screen keys its reads under these
+// beginnings. The user's own changes and those that events tell of follow the same table.
 
+import type { QueryClient } from '@tanstack/react-query'
 import type { OrvantaEvent } from '../../shared/realtime.ts'
 
 type KeyPrefix = readonly string[]
+type Table<Kind extends string> = Readonly<Record<Kind, readonly KeyPrefix[]>>
 
 const customers: readonly KeyPrefix[] = [
   ['contact-list'],
@@ -12,7 +15,19 @@ const customers: readonly KeyPrefix[] = [
   ['sales-invoice-options'],
 ]
 
-export const scopeToQueries: Readonly<Record<string, readonly KeyPrefix[]>> = {
+type EventScope =
+  | 'dashboard'
+  | 'sales'
+  | 'purchases'
+  | 'inventory'
+  | 'customers'
+  | 'contacts'
+  | 'expenses'
+  | 'projects'
+  | 'wallet'
+  | 'settings'
+
+export const scopeToQueries: Table<EventScope> = {
   dashboard: [['dashboard'], ['dashboard-activity']],
   sales: [
     ['module', 'sales'],
@@ -50,9 +65,43 @@ export const scopeToQueries: Readonly<Record<string, readonly KeyPrefix[]>> = {
   settings: [['module', 'settings'], ['record-detail', 'settings'], ['project-workspace']],
 }
 
+/** What no event tells of. */
+const untold = {
+  /** Categories and brands. */
+  productNames: [['product-options']],
+  mail: [['communication-history']],
+  files: [['files']],
+} satisfies Table<string>
+
 /** Everything that one event makes stale, each key once. */
 export const eventQueryKeys = ({ invalidate, domain }: Pick<OrvantaEvent, 'invalidate' | 'domain'>): KeyPrefix[] => {
-  const scopes = invalidate.includes('all') ? Object.keys(scopeToQueries) : [...invalidate, domain]
-  const named = scopes.flatMap(scope => (Object.hasOwn(scopeToQueries, scope) ? (scopeToQueries[scope] ?? []) : []))
+  const table: Table<string> = scopeToQueries
+  const scopes = invalidate.includes('all') ? Object.keys(table) : [...invalidate, domain]
+  const named = scopes.flatMap(scope => (Object.hasOwn(table, scope) ? (table[scope] ?? []) : []))
   return [...new Map(named.map(prefix => [JSON.stringify(prefix), prefix])).values()]
+}
+
+/** Whoever saves a form leaves it: the next one reads what is stale, and nothing needs to be read for this one. */
+const isForForms = ([name = '']: KeyPrefix) => /-(options|form|draft)$/.test(name)
+
+/**
+ * After a change of the user's own: has whatever shows records of this kind read again, as an event has it for others.
+ * `gone` are the keys of what is forgotten instead: it belongs to a record that is no more, or is another one now.
+ */
+export const refreshAfter = (
+  client: QueryClient,
+  kind: EventScope | keyof typeof untold,
+  gone: readonly (readonly unknown[])[] = [],
+): Promise<unknown> => {
+  for (const queryKey of gone) client.removeQueries({ queryKey, exact: true })
+  if (kind in untold) {
+    const stale: readonly KeyPrefix[] = untold[kind as keyof typeof untold]
+    return Promise.all(stale.map(queryKey => client.invalidateQueries({ queryKey })))
+  }
+  const stale = [...eventQueryKeys({ invalidate: ['dashboard'], domain: kind }), ['global-search']]
+  return Promise.all(
+    stale.map(queryKey =>
+      client.invalidateQueries({ queryKey, refetchType: isForForms(queryKey) ? 'none' : 'active' }),
+    ),
+  )
 }

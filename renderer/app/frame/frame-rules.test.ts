@@ -78,13 +78,15 @@ it.each([
 describe('what an event makes stale', () => {
   const keys = (invalidate: string[], domain: string) =>
     eventQueryKeys({ invalidate, domain }).map(prefix => prefix.join('/'))
-  const row = (scope: string) => (scopeToQueries[scope] ?? []).map(prefix => prefix.join('/'))
+  const row = (scope: keyof typeof scopeToQueries) => scopeToQueries[scope].map(prefix => prefix.join('/'))
 
   it('names each key once, at its first place', () => {
     expect(keys([], 'customers')).toEqual(row('customers'))
     expect(keys(['sales', 'dashboard', 'files', 'toString'], 'sales')).toEqual([...row('sales'), 'dashboard'])
     const all = keys(['files', 'all'], 'sales')
-    expect(all).toEqual([...new Set(Object.keys(scopeToQueries).flatMap(row))])
+    expect(all).toEqual([
+      ...new Set(Object.values(scopeToQueries).flatMap(rows => rows.map(prefix => prefix.join('/')))),
+    ])
     expect(all).toHaveLength(30)
   })
 })

@@ -1,12 +1,11 @@
 // The composer's reads and writes.
 //
-// A change of sales makes the draft and the options stale, one of products or customers the options (the frame's table
-// names them). Saving makes stale whatever shows sales.
+// A change of sales makes the draft and the options stale, one of products or customers the options.
 
 import { CancelledError, keepPreviousData, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { compact } from '../../../shared/plain-checks.ts'
 import { useReadSinceOpened } from '../../record-frame/index.ts'
-import { readBusiness, writeBusiness } from '../../shell/index.ts'
+import { readBusiness, refreshAfter, writeBusiness } from '../../shell/index.ts'
 import type { SalesInvoiceDraft, SalesInvoiceOptions } from './invoice-form.ts'
 
 export interface OptionsRequest {
@@ -54,12 +53,10 @@ export const useFreshOptions = () => {
   return read
 }
 
-const draftKey = (id: string) => ['sales-invoice-draft', id]
-
 /** Never fresh: what may be done with a draft rests on it. */
 export const invoiceDraftQuery = (id: string) =>
   queryOptions({
-    queryKey: draftKey(id),
+    queryKey: ['sales-invoice-draft', id],
     queryFn: () => readBusiness<SalesInvoiceDraft>('sales_invoice_draft', { name: id }),
     staleTime: 0,
   })
@@ -81,17 +78,5 @@ export const updateInvoice = (name: string, modified: string, payload: object) =
 
 export const useInvoiceSaved = () => {
   const client = useQueryClient()
-  return (id: string): void => {
-    for (const queryKey of [
-      ['module', 'sales'],
-      ['sales-invoices-summary'],
-      ['dashboard'],
-      ['dashboard-activity'],
-      ['global-search'],
-      ['record-detail', 'sales', id],
-      draftKey(id),
-    ]) {
-      void client.invalidateQueries({ queryKey })
-    }
-  }
+  return (): void => void refreshAfter(client, 'sales')
 }

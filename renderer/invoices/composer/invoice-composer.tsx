@@ -133,7 +133,7 @@ export const SalesInvoiceComposer = ({
     void saving.run(async () => {
       const id = await write()
       if (id === undefined) return
-      tellSaved(id)
+      tellSaved()
       if (saving.isShown()) navigate(`/sales/${pathSegment(id)}`)
     })
   }

@@ -3,6 +3,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import type { DocumentPdfTarget } from '../../../shared/document-pdf.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
+import { refreshAfter } from '../../shell/index.ts'
 
 /** Read at every opening: the formats are the server's, and it may have others by now. */
 export const usePdfOptions = ({ doctype, name }: DocumentPdfTarget) =>
@@ -21,5 +22,5 @@ export const useMailAccounts = () =>
 
 export const useEmailSaved = () => {
   const client = useQueryClient()
-  return () => void client.invalidateQueries({ queryKey: ['communication-history'] })
+  return () => void refreshAfter(client, 'mail')
 }

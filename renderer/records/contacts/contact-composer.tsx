@@ -77,7 +77,7 @@ export const ContactComposer = ({
       })
       if (!now.party) throw new Error('Your account cannot save this contact.')
       const { id } = await saveContact(savePayload(form, !isNew, now.may, changed), contactId)
-      tellSaved(kind, id)
+      tellSaved()
       if (saving.isShown()) navigate(`/contacts/${kind}/${pathSegment(id)}`)
     })
   }

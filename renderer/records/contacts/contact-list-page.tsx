@@ -15,14 +15,13 @@ import {
   Tabs,
   ViewSwitch,
 } from '../../kit/index.ts'
-import { ListSearch, RecordListFrame, type RecordTable } from '../../record-frame/index.ts'
+import { ListSearch, RecordListFrame, type RecordTable, useRecordChanges } from '../../record-frame/index.ts'
 import { displayName, navigate, releaseContactAccess, useAppStore, useDebouncedValue } from '../../shell/index.ts'
 import { backRoute, mayCreateKind } from './contact-form.ts'
 import styles from './contact-list-page.module.css'
 import { ContactName } from './contact-name.tsx'
-import { isArchived, useContactOperations } from './contact-operations.ts'
 import { ContactOptions, type ContactRouteRights } from './contact-options.tsx'
-import { contactOptionsQuery, useContacts } from './contact-queries.ts'
+import { contactOptionsQuery, isArchived, useContacts } from './contact-queries.ts'
 
 export interface ContactListProps extends Partial<ContactRouteRights> {
   kind: ContactKind
@@ -54,7 +53,7 @@ export const ContactListPage = ({
   const [opened, setOpened] = useState<{ view: string; contact: ContactSummary } | null>(null)
   if (opened && opened.view !== view) setOpened(null)
   const close = () => setOpened(null)
-  const operations = useContactOperations(kind, close)
+  const changes = useRecordChanges(close)
 
   const many = `${kind}s`
   const rows = kind === 'customer' ? contacts.rows : contacts.rows.filter(one => isArchived(one) === archived)
@@ -94,9 +93,9 @@ export const ContactListPage = ({
           <IconButton
             label={`Options for ${displayName(one.name)}`}
             icon={EllipsisVertical}
-            disabled={operations.running !== null}
+            disabled={changes.running !== null}
             onClick={() => {
-              operations.forget()
+              changes.forget()
               setOpened({ view, contact: one })
             }}
           />
@@ -174,7 +173,7 @@ export const ContactListPage = ({
           kind={kind}
           contact={opened.contact}
           rights={{ canEdit, canAddToInvoice, canDelete, canArchive }}
-          operations={operations}
+          changes={changes}
           onClose={close}
         />
       )}

@@ -2,19 +2,19 @@ import { useQuery } from '@tanstack/react-query'
 import { Archive, ArchiveRestore, FilePlus2, PanelRight, Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { ContactKind } from '../../../shared/contact-access.ts'
-import type { ContactSummary, RecordDetail } from '../../../shared/records.ts'
+import type { ContactSummary } from '../../../shared/records.ts'
 import { ConfirmDialog, Notice, RetryButton } from '../../kit/index.ts'
 import {
   knownOption,
   OptionsSheet,
+  type RecordChanges,
   readAgain,
   recordDetailQuery,
   useReadSinceOpened,
 } from '../../record-frame/index.ts'
 import { displayName, navigate, pathSegment } from '../../shell/index.ts'
 import { ContactName } from './contact-name.tsx'
-import { type ContactOperations, isArchived } from './contact-operations.ts'
-import { contactFormQuery } from './contact-queries.ts'
+import { contactFormQuery, isArchived } from './contact-queries.ts'
 
 export interface ContactRouteRights {
   canEdit: boolean
@@ -28,13 +28,13 @@ export const ContactOptions = ({
   kind,
   contact,
   rights: { canEdit, canAddToInvoice, canDelete, canArchive },
-  operations: { running, failure, remove, changeArchive },
+  changes: { running, failure, deleteContact, archive },
   onClose,
 }: {
   kind: ContactKind
   contact: ContactSummary
   rights: ContactRouteRights
-  operations: ContactOperations
+  changes: RecordChanges
   onClose: () => void
 }) => {
   const { id } = contact
@@ -63,11 +63,6 @@ export const ContactOptions = ({
   const [asking, setAsking] = useState(false)
   if (asking && !offersDelete) setAsking(false)
 
-  const revalidate = (what: 'Archive' | 'Delete') => async (): Promise<RecordDetail> => {
-    const fresh = await readAgain(record)
-    if (!fresh) throw new Error(`${what} availability could not be checked.`)
-    return fresh
-  }
   const leadTo = (path: string) => () => {
     onClose()
     navigate(path)
@@ -97,7 +92,7 @@ export const ContactOptions = ({
           label: archived ? 'Restore supplier' : 'Archive supplier',
           icon: archived ? ArchiveRestore : Archive,
           running: running === 'archive',
-          onSelect: () => changeArchive(contact, revalidate('Archive')),
+          onSelect: () => archive('supplier', id, !archived, () => readAgain(record)),
         }),
         ...knownOption(offersDelete, canDelete && record.isFetching, {
           label: 'Delete',
@@ -131,7 +126,7 @@ export const ContactOptions = ({
         onClose={() => setAsking(false)}
         onConfirm={() => {
           setAsking(false)
-          remove(contact, revalidate('Delete'))
+          deleteContact(kind, id, () => readAgain(record))
         }}
       >
         Are you sure you want to remove {name} from your contacts

@@ -3,9 +3,12 @@
 import { queryOptions, useQueryClient } from '@tanstack/react-query'
 import type { ContactKind } from '../../../shared/contact-access.ts'
 import type { ContactPage, ContactSummary } from '../../../shared/records.ts'
-import { refreshAfter, useEndlessRecords } from '../../record-frame/index.ts'
-import { readBusiness, useAppStore, writeBusiness } from '../../shell/index.ts'
+import { useEndlessRecords } from '../../record-frame/index.ts'
+import { readBusiness, refreshAfter, useAppStore, writeBusiness } from '../../shell/index.ts'
 import type { BusinessContactForm, BusinessContactOptions, BusinessContactPayload } from './contact-form.ts'
+
+/** An older server tells only whether a supplier is disabled. */
+export const isArchived = ({ archived, disabled }: ContactSummary): boolean | undefined => archived ?? disabled
 
 /** One answer for both kinds, which the list and the composer share. */
 export const contactOptionsQuery = queryOptions({
@@ -37,17 +40,5 @@ export const saveContact = (payload: BusinessContactPayload, name: string | unde
 
 export const useContactSaved = () => {
   const client = useQueryClient()
-  return (kind: ContactKind, id: string): void =>
-    refreshAfter(client, {
-      gone: [],
-      stale: [
-        ['contact-list'],
-        ['module', 'contacts'],
-        ['record-detail', 'contacts'],
-        ['business-contact-form', kind, id],
-        ['global-search'],
-        ['sales-invoice-options'],
-        ['dashboard'],
-      ],
-    })
+  return (): void => void refreshAfter(client, 'contacts')
 }

@@ -1,8 +1,14 @@
 // What the screens of expense claims read and write. A change of expenses makes all of it stale.
 
 import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
-import { refreshAfter, useNumberedRecords, useReadSinceOpened } from '../../record-frame/index.ts'
-import { expenseFilterParams, readBusiness, type WorkspaceFilters, writeBusiness } from '../../shell/index.ts'
+import { useNumberedRecords, useReadSinceOpened } from '../../record-frame/index.ts'
+import {
+  expenseFilterParams,
+  readBusiness,
+  refreshAfter,
+  type WorkspaceFilters,
+  writeBusiness,
+} from '../../shell/index.ts'
 import type { ExpenseClaimForm, ExpenseClaimOptions } from './expense-form.ts'
 
 export const useExpenses = (filters: WorkspaceFilters, search: string) => {
@@ -41,15 +47,5 @@ export const saveExpense = (id: string | undefined, payload: object) =>
 
 export const useExpenseSaved = () => {
   const client = useQueryClient()
-  return (): void =>
-    refreshAfter(client, {
-      gone: [],
-      stale: [
-        ['module', 'expenses'],
-        ['record-detail', 'expenses'],
-        ['expense-claim-form'],
-        ['dashboard'],
-        ['dashboard-activity'],
-      ],
-    })
+  return (): void => void refreshAfter(client, 'expenses')
 }

@@ -1,20 +1,18 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useQuery } from '@tanstack/react-query'
 import { Archive, ArchiveRestore, PanelRight, Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { flushSync } from 'react-dom'
 import type { RecordSummary } from '../../../shared/records.ts'
-import { ConfirmDialog, Notice, RetryButton, useOneRun } from '../../kit/index.ts'
+import { ConfirmDialog, Notice, RetryButton } from '../../kit/index.ts'
 import {
-  archiveRecord,
   knownOption,
   NameCell,
   OptionsSheet,
   readAgain,
   recordDetailQuery,
-  refreshProductQueries,
   useReadSinceOpened,
+  useRecordChanges,
 } from '../../record-frame/index.ts'
-import { navigate, pathSegment, writeBusiness } from '../../shell/index.ts'
+import { navigate, pathSegment } from '../../shell/index.ts'
 import { productFormQuery } from './product-queries.ts'
 import { countsAsArchived } from './product-record.ts'
 import { ProductThumbnail } from './product-thumbnail.tsx'
@@ -37,10 +35,8 @@ export const ProductOptions = ({
 }) => {
   const { id, title, image } = product
   const archived = countsAsArchived(product)
-  const client = useQueryClient()
-  const { running: busy, failure, run } = useOneRun('Orvanta could not complete this action.')
-  const [operation, setOperation] = useState<'archive' | 'delete'>()
-  const running = busy ? operation : undefined
+  const { running, failure, archive, deleteProduct } = useRecordChanges(onClose)
+  const busy = running !== null
   const [asking, setAsking] = useState(false)
 
   // The change that a deletion brings about must not have the dead product read again.
@@ -61,29 +57,6 @@ export const ProductOptions = ({
   const granted = isFresh && formRead.settled && form.data?.itemCode === id ? form.data.actions : undefined
   const offersDelete = canDelete && granted?.canDelete === true
   const readingForm = record.isFetching || (isFresh && form.isFetching)
-
-  const start = (name: 'archive' | 'delete', work: () => Promise<unknown>) => {
-    setOperation(name)
-    void run(async () => {
-      await work()
-      // Before the cache forgets it: nothing may read a product again that is gone.
-      flushSync(onClose)
-      refreshProductQueries(client, id)
-    })
-  }
-  const changeArchive = async () => {
-    const fresh = await readAgain(record)
-    if (!fresh) throw new Error('Archive availability could not be checked.')
-    await archiveRecord('product', id, !archived, fresh)
-  }
-  const remove = async () => {
-    if ((await readAgain(record))?.id !== id) throw new Error('This product is no longer available.')
-    const fresh = await readAgain(form)
-    if (fresh?.itemCode !== id || fresh.actions?.canDelete !== true) {
-      throw new Error('Delete permission is no longer available.')
-    }
-    await writeBusiness('delete_product', { name: id })
-  }
 
   const leadTo = (path: string) => () => {
     onClose()
@@ -115,7 +88,7 @@ export const ProductOptions = ({
           label: archived ? 'Restore product' : 'Archive product',
           icon: archived ? ArchiveRestore : Archive,
           running: running === 'archive',
-          onSelect: () => start('archive', changeArchive),
+          onSelect: () => archive('product', id, !archived, () => readAgain(record)),
         }),
         ...knownOption(offersDelete, canDelete && readingForm, {
           label: 'Delete product',
@@ -150,7 +123,7 @@ export const ProductOptions = ({
         onClose={() => setAsking(false)}
         onConfirm={() => {
           setAsking(false)
-          start('delete', remove)
+          deleteProduct(id, { record: () => readAgain(record), form: () => readAgain(form) })
         }}
       >
         This cannot be undone.

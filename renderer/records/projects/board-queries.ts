@@ -3,7 +3,7 @@
 import { useInfiniteQuery, useQueryClient } from '@tanstack/react-query'
 import { useCallback, useState } from 'react'
 import { messageOf, useOneRun } from '../../kit/index.ts'
-import { readBusiness, writeBusiness } from '../../shell/index.ts'
+import { readBusiness, refreshAfter, writeBusiness } from '../../shell/index.ts'
 import { type ProjectTask, projectTaskBoardResponse, taskPageSize } from './project-workspace.ts'
 import { mayMove, mutableBoardStatuses } from './task-board.ts'
 
@@ -24,7 +24,10 @@ export const useProjectWorkspace = (project: string) =>
  * Moves one task at a time to another column. The board shows what the server says: nothing moves before its tasks have
  * been read again.
  */
-export const useStatusChange = (project: string, reread: () => Promise<{ isError: boolean }>) => {
+export const useStatusChange = (
+  project: string,
+  reread: (how: { cancelRefetch: boolean }) => Promise<{ isError: boolean }>,
+) => {
   const client = useQueryClient()
   const { running, run } = useOneRun('')
   const [changingTask, setChangingTask] = useState('')
@@ -41,14 +44,13 @@ export const useStatusChange = (project: string, reread: () => Promise<{ isError
         } catch (reason) {
           setProblem(messageOf(reason, 'The task status could not be updated.'))
         }
-        if ((await reread()).isError) {
+        const refreshed = refreshAfter(client, 'projects')
+        if ((await reread({ cancelRefetch: false })).isError) {
           setProblem(
             'The task status result could not be confirmed because the board did not refresh. Refresh the board before trying again.',
           )
         }
-        await Promise.all(
-          ['module', 'record-detail'].map(area => client.invalidateQueries({ queryKey: [area, 'projects'] })),
-        )
+        await refreshed
       })
     },
     [client, project, reread, run],

@@ -2,8 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { Button, IconButton, Notice, TextField, useOneRun } from '../../../kit/index.ts'
-import { releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../../../shell/index.ts'
-import { productOptionsQuery } from '../product-queries.ts'
+import { refreshAfter, releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../../../shell/index.ts'
 import type { ProductComposerOptions } from '../product-record.ts'
 import styles from './product-composer.module.css'
 
@@ -62,7 +61,7 @@ export const useNameCreation = (
       setName('')
       setOpen(false)
       isCreated.current = true
-      void client.invalidateQueries({ queryKey: productOptionsQuery.queryKey })
+      void refreshAfter(client, 'productNames')
     })
   }
   return {

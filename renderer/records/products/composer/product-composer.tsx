@@ -15,7 +15,7 @@ import {
   Tabs,
   useOneRun,
 } from '../../../kit/index.ts'
-import { productKeys, productLists, recordDetailKey, refreshAfter } from '../../../record-frame/index.ts'
+import { refreshProductQueries } from '../../../record-frame/index.ts'
 import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut, writeBusiness } from '../../../shell/index.ts'
 import type { CardProps } from './card-props.ts'
 import { DescriptionCard } from './description-card.tsx'
@@ -121,10 +121,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
         ...(!isNew && { name: productId }),
         payload,
       })
-      refreshAfter(client, {
-        gone: [recordDetailKey({ domain: 'inventory', id }), ...(isNew ? [] : productKeys(productId))],
-        stale: productLists,
-      })
+      refreshProductQueries(client, id, ...(isNew ? [] : [productId]))
       if (saving.isShown()) navigate(pageOf(id))
     })
   }
