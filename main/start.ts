@@ -221,7 +221,7 @@ const startApplication = async (application: Application): Promise<void> => {
     temporary: facts.temporary,
   })
   registerAssistant({ requests, broker, proofs, vynAi, realtime, dialogs, opener, liveWindow, clock, log })
-  registerVynAiMemoryIpc(requests, { access, liveWindow, clock })
+  registerVynAiMemoryIpc(requests, { access, liveWindow })
 
   const voiceShortcut = createVoiceShortcutRuntime(requests, {
     access,

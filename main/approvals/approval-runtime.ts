@@ -14,9 +14,9 @@ import {
   sendEvent,
 } from '../core/index.ts'
 import { ApiClient } from '../gateway/index.ts'
+import { approvalPreferenceScope } from '../identity/index.ts'
 import type { VynAiAccess } from '../session/index.ts'
 import { ApprovalVoiceRelay, type AudioSessionArbiter, openVoiceSocket } from '../voice/index.ts'
-import { approvalPreferenceScope } from './account.ts'
 import { serveApprovals } from './approval-requests.ts'
 import { NativeApprovalSource } from './connection.ts'
 import { AutomaticApprovalPromptService } from './inbox/automatic-prompts.ts'

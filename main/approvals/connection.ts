@@ -2,8 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { MAX_APPROVAL_REASON_CHARACTERS } from '../../shared/approvals.ts'
 import { errorText } from '../core/index.ts'
 import { type ApiClient, UnknownOutcomeError } from '../gateway/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { approvalPreferenceScope } from './account.ts'
+import { approvalPreferenceScope, type DesktopSession } from '../identity/index.ts'
 import {
   type ApprovalCapabilities,
   type ApprovalChallenge,

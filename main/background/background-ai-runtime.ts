@@ -16,12 +16,13 @@ import {
   sendEvent,
   unread,
 } from '../core/index.ts'
+import { backgroundScope } from '../identity/index.ts'
 import type { VynAiAccess } from '../session/index.ts'
 import type { VoiceShortcutService } from '../voice/index.ts'
 import type { DocumentWorkNotifications } from './documents/document-work-notifications.ts'
 import { NoticeBoard } from './notice-board.ts'
 import { OpenedTarget } from './opened-target.ts'
-import { BackgroundAiStore, backgroundScope } from './questions/background-ai-data.ts'
+import { BackgroundAiStore } from './questions/background-ai-data.ts'
 import { BackgroundAiService } from './questions/background-ai-service.ts'
 import {
   CLARIFICATION_TITLE,

@@ -7,7 +7,7 @@ import type { Gets } from '../../shared/messages.ts'
 import { FILE_NOT_PERMITTED, FILES_MAX_UPLOAD_FILES, type FilesUploadResult } from '../../shared/workspace-files.ts'
 import { type LiveWindow, type Requests, safeFileName, unread, writeChosenFile } from '../core/index.ts'
 import { assertRendererWorkspace } from '../gateway/index.ts'
-import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, isSameAccount, SessionExpiredError } from '../identity/index.ts'
 import type { SessionParts } from '../session/index.ts'
 import { type FilesService, FOLDER_DOWNLOAD } from './files-service.ts'
 import type { GivenPaths } from './given-paths.ts'
@@ -26,15 +26,6 @@ interface FilesIpcServices {
 }
 
 const MAXIMUM_PATHS = 5_000
-
-/** A renewal keeps the identity; another account, site or device doesn't, nor a change of the assistant's business. */
-const sameIdentity = (expected: DesktopSession, current: DesktopSession | null): current is DesktopSession =>
-  current !== null &&
-  current.backend === expected.backend &&
-  current.siteUrl === expected.siteUrl &&
-  current.user.id === expected.user.id &&
-  current.deviceId === expected.deviceId &&
-  current.vyn?.business_id === expected.vyn?.business_id
 
 const nothing = (sentence: string) => (value: unknown) => {
   if (value !== undefined) throw new Error(sentence)
@@ -62,7 +53,7 @@ export const registerFilesIpc = (
     if (refused.backend === 'vyn') return broker.renewRefused(refused)
     await broker.expireRefused(refused)
     const { active } = broker
-    return active !== refused && sameIdentity(refused, active) ? active : null
+    return active !== refused && isSameAccount(refused, active) ? active : null
   }
   /**
    * A credential may be replaced while a file is on its way. Whoever refuses the old one has done nothing yet, so the
@@ -78,7 +69,7 @@ export const registerFilesIpc = (
     }
   }
   const assertStillActive = (session: DesktopSession, action: string): void => {
-    if (!sameIdentity(session, broker.active))
+    if (!isSameAccount(session, broker.active))
       throw new Error(`The ${action} was cancelled because your session changed.`)
   }
   const owner = () => liveWindow() ?? undefined

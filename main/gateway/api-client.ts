@@ -2,7 +2,7 @@ import { fields } from '../../shared/checks.ts'
 import type { DocumentPdfOptions } from '../../shared/document-pdf.ts'
 import type { VynShift } from '../../shared/shifts.ts'
 import type { PdfMethod } from '../core/index.ts'
-import { type DesktopSession, hasSameOutputIdentity, SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, hasSameOutputIdentity, requestScope, SessionExpiredError } from '../identity/index.ts'
 import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } from './documents/index.ts'
 import type { DownloadedFile } from './downloaded-file.ts'
 import { versionTwoPath } from './erpnext-failure.ts'
@@ -19,25 +19,7 @@ export interface ApiClientOptions {
   routeFallback?: boolean
 }
 
-/** Two sessions with the same text may see each other's answers: a renewal keeps it, another right or account doesn't. */
-const requestScope = (session: DesktopSession): string =>
-  JSON.stringify([
-    session.backend,
-    session.provider,
-    session.authMethod,
-    session.siteUrl,
-    session.user.id,
-    session.deviceId,
-    session.roles,
-    session.permissions,
-    session.permissionProjectionVersion,
-    session.companies,
-    session.warehouses,
-    session.backend === 'vyn'
-      ? [session.vyn?.business_id, session.vyn?.device_id, session.vyn?.locations, session.vyn?.capabilities]
-      : null,
-  ])
-
+/** Two sessions of the same scope may see each other's answers. */
 const sameScope = (left: DesktopSession | null, right: DesktopSession | null): boolean =>
   left !== null && right !== null && (left === right || requestScope(left) === requestScope(right))
 

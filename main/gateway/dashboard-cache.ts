@@ -10,8 +10,8 @@ import {
   isDashboardSnapshot,
 } from '../../shared/dashboard.ts'
 import type { Clock, Log, StateFile } from '../core/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { cacheKey, isOfPrincipal, normalizedFilters, sessionIdentity, sessionPrincipal } from './dashboard-identity.ts'
+import { type DesktopSession, sessionIdentity, sessionPrincipal } from '../identity/index.ts'
+import { cacheKey, isOfPrincipal, normalizedFilters } from './dashboard-identity.ts'
 
 interface DashboardCacheDependencies {
   file: StateFile

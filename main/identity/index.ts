@@ -1,9 +1,4 @@
 // Who is signed in, as every feature may know it.
 export { PermissionDeniedError, SessionExpiredError } from './failures.ts'
-export {
-  documentOutputScope,
-  hasSameOutputIdentity,
-  sameEnterpriseIdentity,
-  sameEnterprisePrimary,
-} from './fingerprints.ts'
-export type { DesktopSession, VynLocation, VynProof } from './session-record.ts'
+export * from './same-account.ts'
+export { type DesktopSession, isSessionExpired, type VynLocation, type VynProof } from './session-record.ts'

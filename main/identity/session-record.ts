@@ -51,3 +51,7 @@ export interface DesktopSession {
   readonly expiresAt?: string
   readonly vyn?: VynProof
 }
+
+export const isSessionExpired = ({ expiresAt }: Pick<DesktopSession, 'expiresAt'>, now: number): boolean =>
+  // An unreadable time compares as false, and then the session counts as expired.
+  expiresAt !== undefined && !(Date.parse(expiresAt) > now)

@@ -3,7 +3,7 @@ import type { AppWindow, Sender } from '../../platform/index.ts'
 import type { RequestKey } from '../../shared/channels.ts'
 import { type AssistantAnswer, scriptedService, success } from '../assistant/scripted-service.ts'
 import { scriptedRequests } from '../core/scripted-requests.ts'
-import { scriptedSession } from '../session/scripted-broker.ts'
+import { HOUR, scriptedSession } from '../session/scripted-broker.ts'
 import { registerVynAiMemoryIpc } from './register.ts'
 
 const CHANGED = 'Your signed-in workspace changed. Open memories again.'
@@ -29,7 +29,6 @@ const setUp = async (from: Partial<Sender> = { window, mainFrame: true }, answer
       onSessionChanged: listener => parts.broker.observe(listener),
     },
     liveWindow: () => window,
-    clock: parts.clock,
   })
   await parts.signIn(parts.auth.issue('vyn', 'ada'))
   return { ...parts, ...service, ask, meanwhile }
@@ -65,6 +64,17 @@ describe('an answer', () => {
     const parts = await setUp(undefined, deleted)
     const { broker } = parts
     parts.meanwhile.do = async () => broker.active && broker.renewActiveSession(broker.active)
+    expect(await read(parts)).toEqual({ deleted: true, revision: 1 })
+  })
+
+  it.each([
+    ['its credential has lapsed meanwhile', 'vyn'],
+    ["the assistant's proof is yet to come", 'erpnext'],
+  ] as const)('is given though %s', async (_, backend) => {
+    const parts = await setUp(undefined, deleted)
+    await parts.signIn(parts.auth.issue(backend, 'bea'))
+    // As after a sleep: the timer that renews it still waits.
+    if (backend === 'vyn') parts.clock.now = () => Date.parse(parts.clock.in(2 * HOUR))
     expect(await read(parts)).toEqual({ deleted: true, revision: 1 })
   })
 

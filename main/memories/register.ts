@@ -6,9 +6,9 @@ import {
   type VynAiMemorySwitches,
 } from '../../shared/assistant/index.ts'
 import { boundedPositiveInteger, compact, exactObject } from '../../shared/checks.ts'
-import { type Clock, type LiveWindow, noInput, type Requests } from '../core/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
-import { type VynAiAccess, voiceSessionIdentity } from '../session/index.ts'
+import { type LiveWindow, noInput, type Requests } from '../core/index.ts'
+import { type DesktopSession, documentOutputScope, isSameAccount } from '../identity/index.ts'
+import type { VynAiAccess } from '../session/index.ts'
 
 const REQUEST_INVALID = 'That memory request is invalid.'
 const SEARCH_INVALID = 'That memory search is invalid.'
@@ -45,13 +45,11 @@ const readConfirmation = (value: unknown): void => {
 interface MemoryServices {
   access: Pick<VynAiAccess, 'vynAi' | 'withVynAiSession' | 'currentSession' | 'onSessionChanged'>
   liveWindow: LiveWindow
-  clock: Clock
 }
 
 /** Memories are personal: each request is answered to the account and the page that asked, or not at all. */
-export const registerVynAiMemoryIpc = (requests: Requests, { access, liveWindow, clock }: MemoryServices): void => {
+export const registerVynAiMemoryIpc = (requests: Requests, { access, liveWindow }: MemoryServices): void => {
   const { vynAi } = access
-  const accountOf = (session: DesktopSession | null) => voiceSessionIdentity(session, clock.now())
 
   const comesFromScreens = ({ window: asking, mainFrame }: Sender): boolean => {
     const window = liveWindow()
@@ -59,15 +57,20 @@ export const registerVynAiMemoryIpc = (requests: Requests, { access, liveWindow,
   }
 
   const fenced = async <T>(from: Sender, work: (session: DesktopSession) => Promise<T>): Promise<T> => {
-    const expected = accountOf(access.currentSession())
+    const expected = access.currentSession()
+    /** Also while a lapsed token is renewed, and when the assistant's proof comes only now. */
+    const isStill = (session: DesktopSession | null) =>
+      expected !== null &&
+      isSameAccount(expected, session) &&
+      documentOutputScope(expected) === documentOutputScope(session)
     // The account may come back while the answer is on its way. What was asked for before is void nevertheless.
     let replaced = false
     const assertCurrent = (session = access.currentSession()) => {
-      if (!comesFromScreens(from) || replaced || expected === null || accountOf(session) !== expected)
+      if (!comesFromScreens(from) || replaced || !isStill(session))
         throw new Error('Your signed-in workspace changed. Open memories again.')
     }
     const stop = access.onSessionChanged(session => {
-      if (accountOf(session) !== expected) replaced = true
+      if (!isStill(session)) replaced = true
     })
     try {
       assertCurrent()

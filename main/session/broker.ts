@@ -6,6 +6,7 @@ import { type ApiClient, type DashboardCache, hasRendererWorkspace, hasUsableApp
 import {
   type DesktopSession,
   hasSameOutputIdentity,
+  isSessionExpired,
   SessionExpiredError,
   sameEnterpriseIdentity,
   sameEnterprisePrimary,
@@ -13,7 +14,6 @@ import {
 import {
   type AuthService,
   DeviceSessionRotatedError,
-  isSessionExpired,
   SessionEndedError,
   sessionRenewalDelay,
   toRendererSession,

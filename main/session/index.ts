@@ -3,4 +3,3 @@
 export type { VynAiAccess } from './ai-access.ts'
 export { registerIpc, type SessionParts } from './register.ts'
 export { registerAccountDeletion } from './register-account-deletion.ts'
-export { voiceSessionIdentity } from './voice-session-identity.ts'

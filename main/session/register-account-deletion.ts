@@ -16,7 +16,12 @@ import {
   OAUTH_AUTH_PROVIDERS,
   type Requests,
 } from '../core/index.ts'
-import { type DesktopSession, hasSameOutputIdentity, SessionExpiredError } from '../identity/index.ts'
+import {
+  type DesktopSession,
+  hasSameAccountDeletionIdentity,
+  isNativeVyn,
+  SessionExpiredError,
+} from '../identity/index.ts'
 import { type AuthService, SessionEndedError } from '../sign-in/index.ts'
 import { AccountDeletionService, notNative } from './account-deletion-service.ts'
 import type { SessionBroker } from './broker.ts'
@@ -55,16 +60,6 @@ const readIdentityCheck = (input: unknown): AccountDeletionIdentityCheck => {
     throw new Error('Enter your current Vyn password.')
   return { method, password }
 }
-
-const isNative = (session: DesktopSession): boolean =>
-  session.backend === 'vyn' && session.vyn !== undefined && session.vyn.source !== 'enterprise'
-
-const hasSameAccountDeletionIdentity = (expected: DesktopSession, active: DesktopSession): boolean =>
-  isNative(expected) &&
-  isNative(active) &&
-  hasSameOutputIdentity(expected, active) &&
-  expected.vyn?.business_id === active.vyn?.business_id &&
-  expected.vyn?.device_id === active.vyn?.device_id
 
 /** From reading what deletion means, by a proof of who is asking, to the request itself. */
 class AccountDeletion {
@@ -122,7 +117,7 @@ class AccountDeletion {
     const { broker } = this
     const { auth, clock, config } = this.outside
     assertAuthProviderEnabled(method, OAUTH_AUTH_PROVIDERS, config().authProviders)
-    if (!broker.active || !isNative(broker.active)) throw notNative()
+    if (!broker.active || !isNativeVyn(broker.active)) throw notNative()
     const { generation } = broker
     const created = await auth.beginOAuth({ provider: method })
     const { active } = broker

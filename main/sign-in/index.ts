@@ -6,7 +6,6 @@ export { toRendererSession } from './session-projections.ts'
 export { absoluteExpiry, parseUrl } from './session-rules.ts'
 export {
   firstHalfRemainingMs,
-  isSessionExpired,
   sessionRenewalDelay,
   VYN_SESSION_RENEWAL_WINDOW_MS,
 } from './session-timing.ts'

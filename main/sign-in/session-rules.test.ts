@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { DesktopSession, VynProof } from '../identity/index.ts'
+import { isSessionExpired } from '../identity/index.ts'
 import { siteAccount, vynAccount } from './scripted-auth.ts'
 import {
   bootstrapProjection,
@@ -8,7 +9,7 @@ import {
   vynBootstrapProjection,
 } from './session-projections.ts'
 import { absoluteExpiry, serviceUrl, vynEnterpriseLoginUrl } from './session-rules.ts'
-import { isSessionExpired, sessionRenewalDelay } from './session-timing.ts'
+import { sessionRenewalDelay } from './session-timing.ts'
 
 const result = (run: () => unknown): unknown => {
   try {

@@ -10,10 +10,6 @@ export const VYN_SESSION_RENEWAL_WINDOW_MS = 5 * MINUTE
 
 type Expiring = Pick<DesktopSession, 'expiresAt' | 'backend'>
 
-export const isSessionExpired = ({ expiresAt }: Pick<Expiring, 'expiresAt'>, now: number): boolean =>
-  // An unreadable time compares as false, and then the session counts as expired.
-  expiresAt !== undefined && !(Date.parse(expiresAt) > now)
-
 /** How long a credential is left alone: a short-lived one for half of its life, if it is known when that began. */
 export const firstHalfRemainingMs = (expiry: number, now: number, grantedAt: number | undefined): number =>
   grantedAt === undefined ? 0 : Math.max(0, (grantedAt + expiry) / 2 - now)

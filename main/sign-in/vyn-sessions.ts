@@ -1,12 +1,11 @@
 import { UUID_V4_PATTERN } from '../../shared/checks.ts'
 import type { AuthMethod, SessionProvider } from '../../shared/session.ts'
 import { type Clock, errorName, type Log } from '../core/index.ts'
-import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, isSessionExpired, SessionExpiredError } from '../identity/index.ts'
 import { SessionEndedError, VynApiError } from './auth-failures.ts'
 import type { DeviceDescriptor } from './device.ts'
 import type { Hold, SessionKeeper } from './session-keeper.ts'
 import { matching, orNull, serviceUrl, VYN_PROVIDERS } from './session-rules.ts'
-import { isSessionExpired } from './session-timing.ts'
 import type { VynClient } from './vyn-client.ts'
 import { proofCredentials, storedVynTokens, type VynTokenSet } from './vyn-tokens.ts'
 

@@ -1,6 +1,6 @@
 import { productDescriptionFacts } from '../../../shared/assistant/index.ts'
 import { noInput } from '../../core/index.ts'
-import { type DesktopSession, hasSameOutputIdentity } from '../../identity/index.ts'
+import { type DesktopSession, isSameAccount } from '../../identity/index.ts'
 import { fail } from './input.ts'
 import { AssistantCalls, type AssistantRequestServices } from './session.ts'
 
@@ -26,13 +26,7 @@ export const registerProductDescriptions = (services: AssistantRequestServices):
     assertInventory(expected)
     const assertCurrent = () => {
       const { active } = broker
-      const isSame =
-        broker.generation === generation &&
-        active !== null &&
-        hasSameOutputIdentity(expected, active) &&
-        active.backend === expected.backend &&
-        active.vyn?.business_id === expected.vyn?.business_id &&
-        hasInventory(active)
+      const isSame = broker.generation === generation && isSameAccount(expected, active) && hasInventory(active)
       if (!isSame) fail('Your session changed while the description was being prepared.')
     }
     return calls.change((session, key) => vynAi.suggestProductDescription(session, facts, key, assertCurrent))

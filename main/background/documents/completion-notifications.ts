@@ -3,9 +3,12 @@ import { type VynAiDocumentWork, vynAiNativeDocumentUrl } from '../../../shared/
 import type { DocumentReviewTarget } from '../../../shared/opened-targets.ts'
 import type { VynAiService } from '../../assistant/index.ts'
 import { type Clock, errorText, type Log } from '../../core/index.ts'
-import type { DesktopSession } from '../../identity/index.ts'
+import {
+  type DesktopSession,
+  documentNotificationAuthorization,
+  documentNotificationScope,
+} from '../../identity/index.ts'
 import type { VynAiAccess } from '../../session/index.ts'
-import { documentNotificationAuthorization, documentNotificationScope } from './account.ts'
 import type { DocumentNoticeAction } from './document-toast.ts'
 import {
   type DocumentNotificationBinding,

@@ -11,10 +11,10 @@ import {
   type StateFile,
   sendEvent,
 } from '../../core/index.ts'
+import { documentNotificationAuthorization } from '../../identity/index.ts'
 import type { VynAiAccess } from '../../session/index.ts'
 import { NoticeBoard } from '../notice-board.ts'
 import { OpenedTarget } from '../opened-target.ts'
-import { documentNotificationAuthorization } from './account.ts'
 import { DocumentCompletionNotifications } from './completion-notifications.ts'
 import {
   DOCUMENT_NOTICE_TITLE,

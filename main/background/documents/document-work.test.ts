@@ -1,10 +1,13 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { Facts } from '../../../platform/index.ts'
 import type { VynAiDocumentCompletions, VynAiDocumentWork } from '../../../shared/assistant/index.ts'
-import type { DesktopSession } from '../../identity/index.ts'
+import {
+  type DesktopSession,
+  documentNotificationAuthorization,
+  documentNotificationScope,
+} from '../../identity/index.ts'
 import { posSession, siteSession } from '../../identity/scripted-sessions.ts'
 import { ScriptedDesktop, settle } from '../scripted-desktop.ts'
-import { documentNotificationAuthorization, documentNotificationScope } from './account.ts'
 import { documentActivation, documentCompletionToast } from './document-toast.ts'
 import { createDocumentWorkNotifications } from './document-work-notifications.ts'
 

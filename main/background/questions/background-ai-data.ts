@@ -2,7 +2,6 @@ import { type BackgroundClarification, clarificationUuid } from '../../../shared
 import type { BackgroundAiPreferences } from '../../../shared/background-ai.ts'
 import { boundedPositiveInteger, fields, hasOnlyKeys, isRecord, parseJson } from '../../../shared/plain-checks.ts'
 import { isSha256, type StateFile, sha256 } from '../../core/index.ts'
-import type { DesktopSession } from '../../identity/index.ts'
 
 const MAX_NOTIFICATIONS = 500
 
@@ -56,12 +55,6 @@ export const newBackgroundAiData = (scope: string | null = null): BackgroundAiDa
 /** The last of them, as many as are kept. */
 export const latestBindings = (bindings: ClarificationBinding[]): ClarificationBinding[] =>
   bindings.slice(-MAX_NOTIFICATIONS)
-
-/** Names the account of the assistant; null where there is none. It outlives renewals of the session. */
-export const backgroundScope = (session: DesktopSession | null): string | null =>
-  session?.vyn
-    ? sha256(JSON.stringify([session.backend, session.siteUrl, session.user.id, session.vyn.business_id]))
-    : null
 
 /** For trimmed answers. */
 export const replyHash = sha256

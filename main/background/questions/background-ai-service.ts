@@ -11,13 +11,12 @@ import { once } from '../../../shared/once.ts'
 import type { BackgroundAiNavigation } from '../../../shared/opened-targets.ts'
 import type { VynAiService } from '../../assistant/index.ts'
 import type { Clock } from '../../core/index.ts'
-import type { DesktopSession } from '../../identity/index.ts'
+import { backgroundScope, type DesktopSession } from '../../identity/index.ts'
 import type { VynAiAccess } from '../../session/index.ts'
 import {
   type BackgroundAiStore,
   backgroundAiDefaults,
   backgroundAiPreferences,
-  backgroundScope,
   type ClarificationBinding,
   currentBinding,
   latestBindings,

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
+import { backgroundScope } from '../../identity/index.ts'
 import { posSession } from '../../identity/scripted-sessions.ts'
-import { backgroundScope, newBackgroundAiData, normalizeBackgroundAiData } from './background-ai-data.ts'
+import { newBackgroundAiData, normalizeBackgroundAiData } from './background-ai-data.ts'
 import { clarificationToastXml, notificationActivation } from './clarification-toast.ts'
 
 const id = '00000000-0000-4000-8000-00000000000A'

@@ -18,7 +18,7 @@ import {
   toolScope,
 } from '../../../shared/computer-control/index.ts'
 import { type Clock, errorText, type Log, sha256 } from '../../core/index.ts'
-import type { DesktopSession } from '../../identity/index.ts'
+import { type DesktopSession, ownerOf } from '../../identity/index.ts'
 import type { VynAiAccess } from '../../session/index.ts'
 import type { BannerWindow } from '../banner/banner-window.ts'
 import type { PolicyStore } from '../policy/policy-store.ts'
@@ -50,10 +50,6 @@ interface ActionRunnerOptions {
   /** Something of the state that the screens see has changed. */
   changed(): void
 }
-
-/** Whose actions these are: the account, however often its session is renewed. */
-export const ownerOf = (session: DesktopSession | null): string =>
-  sha256(JSON.stringify([session?.backend, session?.siteUrl, session?.user.id, session?.vyn?.business_id]))
 
 /** An action whose arguments were read. */
 interface Work {

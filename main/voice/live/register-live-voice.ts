@@ -10,7 +10,8 @@ import {
 import { compact, fields, hasOnlyKeys } from '../../../shared/plain-checks.ts'
 import { bytesOf, isPositiveId, isVoiceIdentifier } from '../../../shared/voice.ts'
 import { type Clock, type LiveWindow, type Requests, sendEvent, WindowWatch } from '../../core/index.ts'
-import { type VynAiAccess, voiceSessionIdentity } from '../../session/index.ts'
+import { assistantAccount } from '../../identity/index.ts'
+import type { VynAiAccess } from '../../session/index.ts'
 import type { AudioLease, AudioSessionArbiter } from '../audio-session-arbiter.ts'
 import { assertVoiceConversationsAvailable } from '../availability.ts'
 import type { OpenVoiceSocket } from '../relay/index.ts'
@@ -115,7 +116,7 @@ class LiveConversation {
 
   /** A token that has lapsed while its renewal is on the way is still the same account's. */
   identity(): string | null {
-    return voiceSessionIdentity(this.options.access.currentSession(), Number.NEGATIVE_INFINITY)
+    return assistantAccount(this.options.access.currentSession())
   }
 
   async start({ shortcutRequestId, ...input }: LiveVoiceStartInput, from: Sender): Promise<LiveVoiceStarted> {

@@ -14,7 +14,8 @@ import {
   unread,
   WindowWatch,
 } from '../../core/index.ts'
-import { type VynAiAccess, voiceSessionIdentity } from '../../session/index.ts'
+import { voiceSessionIdentity } from '../../identity/index.ts'
+import type { VynAiAccess } from '../../session/index.ts'
 import type { AudioSessionArbiter } from '../audio-session-arbiter.ts'
 import { assertVoiceConversationsAvailable } from '../availability.ts'
 import { VoiceShortcutService } from './shortcut-service.ts'
