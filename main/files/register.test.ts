@@ -32,6 +32,8 @@ let platform: MemoryPlatform
 let home: string
 let given: GivenPaths
 let sent: unknown[]
+/** What each stored file holds. */
+let held: string
 /** Runs while the workspace is at work on a request. */
 let meanwhile: () => void
 let ask: (key: RequestKey, value?: unknown) => Promise<unknown>
@@ -44,11 +46,12 @@ beforeEach(() => {
   given = new GivenPaths()
   given.add(['/a'])
   sent = []
+  held = 'text'
   meanwhile = () => {}
   const answer = async (...request: unknown[]) => {
     sent.push(request[0])
     meanwhile()
-    return { items: [stored], item: stored, content: new TextEncoder().encode('text') }
+    return { items: [stored], item: stored, content: new TextEncoder().encode(held) }
   }
   const createOnce = (_input: unknown, create: () => unknown) => create()
   const api = { assertSession() {}, request: answer, createOnce, uploadMultipart: answer, downloadFile: answer }
@@ -224,6 +227,12 @@ it.each(['run.sh', 'run.sh. .', '.desktop', 'Invoice.pdf.desktop', 'Invoice.LNK'
     expect(sent).toEqual([])
   },
 )
+
+it('opens no page that its name does not tell of', async () => {
+  held = '<html><script>'
+  await expect(ask('filesOpen', { item: { ...item, fileName: 'Terms' } })).rejects.toThrow('not permitted')
+  expect(platform.calls.openPath).toEqual([])
+})
 
 it('says why a copy could not be opened', async () => {
   platform.script.openPath = 'no program'

@@ -4,6 +4,7 @@ import { fileExtension, runsWhenOpened } from '../../shared/assistant/blocked-fi
 import type { RequestKey } from '../../shared/channels.ts'
 import { exactObject } from '../../shared/checks.ts'
 import type { Gets } from '../../shared/messages.ts'
+import { runsWithContent } from '../../shared/opened-content.ts'
 import { FILE_NOT_PERMITTED, FILES_MAX_UPLOAD_FILES, type FilesUploadResult } from '../../shared/workspace-files.ts'
 import { type LiveWindow, type Requests, safeFileName, unread, writeChosenFile } from '../core/index.ts'
 import { assertRendererWorkspace } from '../gateway/index.ts'
@@ -182,6 +183,7 @@ export const registerFilesIpc = (
     if (runsWhenOpened(name)) throw new Error(FILE_NOT_PERMITTED)
     const content = await renewing(session, current => files.download(current, item))
     assertStillActive(session, 'download')
+    if (runsWithContent(name, content)) throw new Error(FILE_NOT_PERMITTED)
     const failure = await opener.path(await writeCopy(temporary, name, content))
     if (failure !== '') throw new Error(`Orvanta could not open ${name}: ${failure}`)
     return true as const

@@ -473,6 +473,24 @@ describe('files', () => {
     expect(await save('run.sh')).toMatchObject({ status: 'failed', reason: 'path_not_allowed' })
   })
 
+  it('are neither saved nor opened as pages that their names don’t tell of', async () => {
+    const page = '<html><script>'
+    control.vynAi.downloadAttachment.mockResolvedValueOnce({
+      content: new TextEncoder().encode(page),
+      mimeType: 'text/html',
+    } as never)
+    expect(await save('report')).toMatchObject({ reason: 'path_not_allowed' })
+    await save('notes.txt')
+    expect(await readdir(folder())).toEqual(['notes.txt'])
+    await control.service.setCommand('os.open_with_default_app', true)
+    await writeFile(join(folder(), 'report'), page)
+    const given = { file_name: 'report' }
+    const open = (command_id: string) => done('desktop_run', { command_id, arguments: given })
+    expect(await open('os.open_with_default_app')).toMatchObject({ reason: 'path_not_allowed' })
+    await writeFile(join(folder(), 'report'), '')
+    expect(await open('os.open_with_default_app')).toMatchObject({ status: 'done' })
+  })
+
   it('are sent only when they are files of that folder', async () => {
     await save('notes.txt')
     await writeFile(join(control.root, 'secret.txt'), 'secret')

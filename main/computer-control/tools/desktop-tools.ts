@@ -224,7 +224,7 @@ export class DesktopTools {
   }
 
   private async launch({ file }: Given<'desktop_app_launch'>, app: AllowedApp, { signal }: ToolRun) {
-    const path = file === null ? null : await this.services.folder.pathOf(file, true)
+    const path = file === null ? null : await this.services.folder.pathToOpen(file)
     signal.throwIfAborted()
     return this.act({ op: 'launch', app, file: path }, `Opened ${app.name}`)
   }
@@ -294,9 +294,10 @@ export class DesktopTools {
   ): Promise<DesktopToolResult> {
     const { folder, hooks } = this.services
     const fileName = commandFile(command_id, given)
-    const path = await folder.pathOf(fileName, true)
+    const isRevealed = command_id === 'os.reveal_in_file_manager'
+    const path = await (isRevealed ? folder.pathOf(fileName, true) : folder.pathToOpen(fileName))
     signal.throwIfAborted()
-    if (command_id === 'os.reveal_in_file_manager') {
+    if (isRevealed) {
       await hooks.showItemInFolder(path)
       return { ok: true, summary: `Showed "${basename(path)}" in the file manager` }
     }

@@ -3,7 +3,8 @@ import { lstat, mkdir, open, realpath, rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { fileExtension } from '../../../shared/assistant/blocked-files.ts'
 import { ComputerControlFailure } from '../../../shared/computer-control/index.ts'
-import { confineHandoffPath, handoffNameFault } from '../rules/handoff-path.ts'
+import { runsWithContent, TELLING_BYTES } from '../../../shared/opened-content.ts'
+import { confineHandoffPath, HANDOFF_TYPE_REFUSED, handoffNameFault } from '../rules/handoff-path.ts'
 
 export const MAX_HANDOFF_BYTES = 25 * 1024 * 1024
 const MOST_NAMES = 99
@@ -14,6 +15,13 @@ const tooLarge = (message: string) => new ComputerControlFailure('too_large', me
 export const assertHandoffName = (name: unknown): void => {
   const fault = handoffNameFault(name)
   if (fault !== null) throw notAllowed(fault)
+}
+
+/** A link that has taken the file's place meanwhile isn't followed. */
+const openPlain = (path: string) => open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
+
+const assertHandoffContent = (name: string, content: Uint8Array): void => {
+  if (runsWithContent(name, content)) throw notAllowed(HANDOFF_TYPE_REFUSED)
 }
 
 /** The one folder through which files pass between a chat and this computer. */
@@ -35,8 +43,7 @@ export class HandoffFolder {
 
   async read(fileName: string): Promise<{ name: string; content: Uint8Array<ArrayBuffer> }> {
     const path = await this.pathOf(fileName, true)
-    // A link that has taken the file's place meanwhile isn't followed.
-    const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
+    const file = await openPlain(path)
     try {
       const { size } = await file.stat()
       if (size === 0 || size > MAX_HANDOFF_BYTES) throw tooLarge('That file is empty or larger than 25 MB.')
@@ -46,8 +53,22 @@ export class HandoffFolder {
     }
   }
 
+  /** The path of a file that some program may be given: of no refused type, by its name or by what it holds. */
+  async pathToOpen(fileName: string): Promise<string> {
+    const path = await this.pathOf(fileName, true)
+    const file = await openPlain(path)
+    try {
+      const { buffer, bytesRead } = await file.read(new Uint8Array(TELLING_BYTES))
+      assertHandoffContent(fileName, buffer.subarray(0, bytesRead))
+    } finally {
+      await file.close()
+    }
+    return path
+  }
+
   /** Keeps it under this name or, where that is taken, under one with a number. Nothing is ever replaced. */
   async save(wanted: string, content: Uint8Array, signal: AbortSignal): Promise<string> {
+    assertHandoffContent(wanted, content)
     const extension = fileExtension(wanted)
     const stem = wanted.slice(0, wanted.length - extension.length)
     let name = wanted
