@@ -1,8 +1,4 @@
-// What the protocol side (sign-in, tokens, keys, switches) and the business data agree on.
-// `business/index.ts` exports `createBusiness: CreateBusiness`; everything else here is for its routes to use.
-
-import type { Hono } from 'hono'
-import type { Book } from './business/book.ts'
+// What the protocol side (sign-in, tokens, keys, switches) and the routes of the business data agree on.
 
 export interface Location {
   /** The POS service's id; the workspace knows the same place as the warehouse of this name. */
@@ -201,41 +197,6 @@ export const siteStale = (): SiteError =>
     'Document has been modified after you have opened it. Please refresh to get the latest document.',
   )
 
-// ---- The business --------------------------------------------------------------------------------------------------
-
-export interface BusinessOptions {
-  /** The same seed gives the same records. */
-  seed: number
-  /** The last day of the two years of records, yyyy-MM-dd. */
-  today: string
-}
-
-export interface Business {
-  /** All records, as either service shows them. */
-  book: Book
-  companies: readonly Company[]
-  /**
-   * Routes below the POS API's base (`app.get('/invoices', …)`). Who calls is known and signed in, and a write's
-   * Idempotency-Key has been handled before a route runs.
-   */
-  posRoutes(app: Hono<PosEnv>): void
-  /** Routes at the POS site's root that need no sign-in: signed addresses such as the final invoice's PDF. */
-  posOpenRoutes(app: Hono): void
-  /** By full name, such as "orvanta.desktop_api.dashboard"; served under /api/method/ and /api/v2/method/. */
-  erpnextMethods: Record<string, ErpnextMethod>
-  /** The bytes of a workspace file by its path ("/files/a.png", "/private/files/b.pdf"); null when there is none. */
-  erpnextFile(path: string, account: Account): { content: Uint8Array<ArrayBuffer>; type: string } | null
-  /**
-   * Changes a record as if another person had done it: its revision and `modified` move on. `kind` as in the POS
-   * routes ("invoices", "customers", …), `id` as either service names it.
-   */
-  change(kind: string, id: string, patch: Record<string, unknown>): void
-  /** Tells of every change from now on, whichever service it came through. */
-  onChange(listener: (change: Change) => void): void
-  /** Tells of the company in which other requests wait for a decision from now on. */
-  onApprovals(listener: (companyId: number) => void): void
-}
-
 /** What the live connections are told of a change. */
 export interface Change {
   /** The workspace's name of the record's type. */
@@ -249,5 +210,3 @@ export interface Change {
   /** As the workspace names it. */
   key: string
 }
-
-export type CreateBusiness = (options: BusinessOptions) => Business

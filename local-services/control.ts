@@ -5,7 +5,7 @@ import { csrf } from 'hono/csrf'
 import { html } from 'hono/html'
 import { channelOf, ownerIn, ownersOf } from './assistant/index.ts'
 import { people } from './people.ts'
-import type { Stage } from './server.ts'
+import type { Stage } from './stage.ts'
 import type { Switches } from './switches.ts'
 
 export const createSwitches = (stage: () => Stage, breakOff: () => void, reset: () => void): Switches => ({

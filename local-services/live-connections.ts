@@ -6,7 +6,7 @@ import { type Socket, Server as SocketServer } from 'socket.io'
 import { WebSocketServer } from 'ws'
 import { VOICE_PATH } from './assistant/voice-line.ts'
 import type { Person } from './people.ts'
-import type { Stage } from './server.ts'
+import type { Stage } from './stage.ts'
 import type { Listener } from './world.ts'
 
 const hostOf = (request: IncomingMessage): string => (request.headers.host ?? '').replace(/:\d+$/, '').toLowerCase()

@@ -3,8 +3,9 @@ import { randomUUID } from 'node:crypto'
 import { text } from 'node:stream/consumers'
 import type { Hono } from 'hono'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Business } from './business/business.ts'
 import { createBusiness } from './business/index.ts'
-import { type Business, may, type PosEnv, posData, posForbidden, siteInvalid } from './contract.ts'
+import { may, type PosEnv, posData, posForbidden, siteInvalid } from './contract.ts'
 import { type Services, startServices } from './index.ts'
 
 const whole = createBusiness({ seed: 1, today: '2026-03-31' })

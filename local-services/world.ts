@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { Account, Business, Change, Permission } from './contract.ts'
+import type { Business } from './business/business.ts'
+import type { Account, Change, Permission } from './contract.ts'
 import { accountOf, type Person, people } from './people.ts'
 import { newSecret } from './secrets.ts'
 import type { AssistantConditions, Fault, Lifetimes, RequestRecord } from './switches.ts'

@@ -71,6 +71,9 @@ const features = {
   ],
 }
 
+/** Where no file may import one that stands on it, not even for a type: so each can be read after those below it. */
+const inOrder = 'local-services'
+
 /** Where a process begins, it chooses the platform; nobody else does. */
 const entries = ['main/main.ts', 'main/computer-control-helper/helper-process.ts']
 /** Start-up knows every feature, and no feature knows start-up. */
@@ -141,15 +144,39 @@ export const faultsOf = (path, text) =>
     })
     .flatMap(found => (found ? `${path}: ${found}` : []))
 
+/**
+ * The circles in which files import each other, as lines for the reader.
+ * @param {Map<string, string>} texts by their paths
+ */
+export const circlesOf = texts => {
+  const circles = []
+  const done = new Set()
+  const follow = (path, way) => {
+    const begun = way.indexOf(path)
+    if (begun !== -1) circles.push(`These import each other in a circle: ${[...way.slice(begun), path].join(' → ')}`)
+    if (begun !== -1 || done.has(path)) return
+    for (const { name } of importsOf(path, texts.get(path) ?? ''))
+      if (name.startsWith('.')) follow(posix.join(dirname(path), name), [...way, path])
+    done.add(path)
+  }
+  for (const path of texts.keys()) follow(path, [])
+  return circles
+}
+
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const faults = []
+  const ordered = new Map()
   for (const folder of Object.keys(allowed)) {
     for (const found of await readdir(join(root, folder), { recursive: true, withFileTypes: true })) {
       if (!found.isFile() || !/\.tsx?$/.test(found.name)) continue
       const path = join(found.parentPath, found.name)
-      faults.push(...faultsOf(relative(root, path), await readFile(path, 'utf8')))
+      const name = relative(root, path)
+      const text = await readFile(path, 'utf8')
+      faults.push(...faultsOf(name, text))
+      if (folder === inOrder) ordered.set(name, text)
     }
   }
+  faults.push(...circlesOf(ordered))
   for (const line of faults) console.error(line)
   if (faults.length > 0) process.exitCode = 1
 }

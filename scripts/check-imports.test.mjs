@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { faultsOf } from './check-imports.mjs'
+import { circlesOf, faultsOf } from './check-imports.mjs'
 
 it.each([
   ['shared/a.ts', "import { b } from './b.ts'", true],
@@ -27,4 +27,14 @@ it.each([
   ['local-services/a.ts', "import { b } from '../shared/session.ts'", false],
 ])('%s: %s', (path, text, fine) => {
   expect(faultsOf(path, text)).toHaveLength(fine ? 0 : 1)
+})
+
+it('finds files that import each other, if only for a type', () => {
+  const circle = new Map([
+    ['a/index.ts', "import { b } from './b.ts'"],
+    ['a/b.ts', "import { c } from '../c.ts'"],
+    ['c.ts', "import type { B } from './a/b.ts'"],
+  ])
+  expect(circlesOf(circle)).toEqual(['These import each other in a circle: a/b.ts → c.ts → a/b.ts'])
+  expect(circlesOf(circle.set('c.ts', ''))).toEqual([])
 })

@@ -4,7 +4,7 @@
 
 import { createHash } from 'node:crypto'
 import { isRecord } from '../secrets.ts'
-import type { Assistant } from './index.ts'
+import type { Assistant } from './assistant.ts'
 import { sendSpeech, type VoiceCaller, type VoiceSession } from './voice-line.ts'
 
 const VOICE = 'clara'

@@ -1,10 +1,11 @@
 // The chats that everybody finds at first. Their answers are as real as later ones, only older.
 
-import type { Assistant } from './index.ts'
+import type { World } from '../world.ts'
 import { customerName } from './names.ts'
 import { overdueOf } from './receivables.ts'
-import type { Chat, Owner } from './records.ts'
+import type { Chat, Owner, Project } from './records.ts'
 import { respond } from './respond.ts'
+import type { TurnParts } from './turns.ts'
 import { snapshotView } from './views.ts'
 
 const HOUR = 3_600_000
@@ -25,7 +26,12 @@ const conversations: readonly { title: string; hours: number; project?: string; 
   },
 ]
 
-export const prepareChats = async (assistant: Assistant, owner: Owner): Promise<void> => {
+interface BeginningParts extends TurnParts {
+  world: World
+  newProject(owner: Owner, name: string, description: string): Project
+}
+
+export const prepareChats = async (assistant: BeginningParts, owner: Owner): Promise<void> => {
   const { chats, jobs, memories, world } = assistant
   const { book } = world.business
   const account = world.account(owner.person, owner.service)

@@ -3,8 +3,8 @@
 
 import { randomUUID } from 'node:crypto'
 import { type Chats, sameOwner } from './chats.ts'
-import type { Chat, Message, Owner } from './records.ts'
-import type { Approval, Batch, PreparedDocument, Watch } from './skill.ts'
+import type { Chat, Message, Owner, PreparedDocument } from './records.ts'
+import type { Approval, Batch, Watch } from './skill.ts'
 import { count } from './writing.ts'
 
 type State = 'pending_approval' | 'in_progress' | 'completed' | 'rejected' | 'stale'

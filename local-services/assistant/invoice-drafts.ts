@@ -7,7 +7,8 @@ import { type SaleInput, saveSale } from '../business/writes/index.ts'
 import type { Location } from '../contract.ts'
 import { customersOf, matching, similar } from './names.ts'
 import { dayName } from './period.ts'
-import type { PreparedDocument, Reply, Task } from './skill.ts'
+import type { PreparedDocument } from './records.ts'
+import type { Reply, Task } from './skill.ts'
 import { amount, plain, table } from './writing.ts'
 
 const OPTIONS = 8

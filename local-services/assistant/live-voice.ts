@@ -6,15 +6,10 @@
 
 import { performance } from 'node:perf_hooks'
 import type { Avatar } from '../switches.ts'
-import type { Assistant } from './index.ts'
+import type { Assistant } from './assistant.ts'
 import type { Chat, Execution } from './records.ts'
 import { sentencesOf } from './spoken.ts'
 import { BYTES_A_SECOND, sendSpeech, type VoiceCaller, type VoiceSession } from './voice-line.ts'
-
-/** Says a text with a voice: 16 bits a sample at 24,000 a second, the low byte first. */
-export interface Voices {
-  say(voice: string, text: string): Promise<Uint8Array>
-}
 
 export const spokenQuestions = [
   'How are our sales this month?',

@@ -1,9 +1,7 @@
 // The business's mail, as the assistant keeps it for each of its people: what came and went, and the Outbox.
 
 import { type Account, may } from '../contract.ts'
-import type { World } from '../world.ts'
-import { firstMail } from './mail-beginning.ts'
-import { type Attachment, channelOf, type Owner } from './records.ts'
+import type { Attachment, Owner } from './records.ts'
 
 type AssistantRole = 'sales' | 'accounting'
 
@@ -53,7 +51,7 @@ export interface Mailbox {
 }
 
 /** A workspace sends from mailboxes of its own. A POS business has only what its people let the assistant read. */
-const mailboxesOf = ({ person, service }: Owner, account: Account): Mailbox[] => {
+export const mailboxesOf = ({ person, service }: Owner, account: Account): Mailbox[] => {
   const domain = person.email.split('@')[1] ?? ''
   const own = { role: 'sales' as const, label: person.fullName, address: person.email, canSend: false }
   if (service === 'pos') return [{ ...own, key: 'own', isNative: false }]
@@ -63,26 +61,4 @@ const mailboxesOf = ({ person, service }: Owner, account: Account): Mailbox[] =>
   })
   if (!may(account, 'purchases')) return []
   return [shared('sales', 'Sales'), shared('accounting', 'Accounting'), { ...own, key: 'native:own', isNative: true }]
-}
-
-export class MailStore {
-  private readonly kept = new Map<string, Mail[]>()
-
-  constructor(private readonly world: World) {}
-
-  mailboxes(owner: Owner): Mailbox[] {
-    return mailboxesOf(owner, this.world.account(owner.person, owner.service))
-  }
-
-  /** The newest first. */
-  of(owner: Owner): Mail[] {
-    const key = channelOf(owner)
-    const mail = this.kept.get(key) ?? firstMail(this.world, owner, this.mailboxes(owner))
-    this.kept.set(key, mail)
-    return mail
-  }
-
-  add(owner: Owner, mail: Mail): void {
-    this.of(owner).unshift(mail)
-  }
 }

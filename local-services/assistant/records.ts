@@ -2,7 +2,6 @@
 
 import type { Account } from '../contract.ts'
 import type { Person } from '../people.ts'
-import type { Asked, PreparedDocument } from './skill.ts'
 
 /** Whose chats: one person at one business, or in one workspace. */
 export interface Owner {
@@ -42,6 +41,22 @@ export interface Activity {
   label: string
   facts: string[]
   occurred_at: string
+}
+
+/** A request that waits for an answer, and the answers it has. */
+export interface Asked {
+  skill: string
+  text: string
+  answers: string[]
+  options: string[]
+}
+
+/** A document of the workspace that the assistant prepared. */
+export interface PreparedDocument {
+  doctype: string
+  name: string
+  company: string
+  modified: string
 }
 
 export interface Message {

@@ -2,8 +2,8 @@
 
 import type { Book } from '../business/book.ts'
 import { type Account, may } from '../contract.ts'
-import type { Chat, Execution, Message } from './records.ts'
-import { type Asked, type Failure, type Question, type Reply, type Skill, type Task, Unanswered } from './skill.ts'
+import type { Asked, Chat, Execution, Message } from './records.ts'
+import { type Failure, type Question, type Reply, type Skill, type Task, Unanswered } from './skill.ts'
 import { changeDraft } from './skills/change-draft.ts'
 import { refuse, skills } from './skills/index.ts'
 import { fromMemory } from './skills/remember.ts'

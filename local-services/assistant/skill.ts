@@ -6,7 +6,7 @@ import type { Account, Permission } from '../contract.ts'
 import type { Rule } from './automations/rule.ts'
 import type { Computer } from './desktop-actions.ts'
 import type { Recollection } from './memories.ts'
-import type { Activity, Attachment, PermissionMode } from './records.ts'
+import type { Activity, Attachment, PermissionMode, PreparedDocument } from './records.ts'
 
 export interface Question {
   prompt: string
@@ -17,14 +17,6 @@ export interface Question {
   custom?: string
 }
 
-/** A request that waits for an answer, and the answers it has. */
-export interface Asked {
-  skill: string
-  text: string
-  answers: string[]
-  options: string[]
-}
-
 export interface Failure {
   code: string
   category: 'safety_gate' | 'site_error' | 'permission' | 'approval' | 'budget' | 'system'
@@ -32,14 +24,6 @@ export interface Failure {
   public_reason: string
   confirmed_state: string
   next_action: Record<string, unknown> | null
-}
-
-/** A document of the workspace that the assistant prepared. */
-export interface PreparedDocument {
-  doctype: string
-  name: string
-  company: string
-  modified: string
 }
 
 /** What becomes of documents that wait for somebody's word. */

@@ -5,10 +5,13 @@ import type { AssistantConditions } from '../switches.ts'
 import type { World } from '../world.ts'
 import { AnswerStream } from './answer-stream.ts'
 import { type Chats, now, type Publish } from './chats.ts'
-import type { Assistant } from './index.ts'
+import type { DesktopActions } from './desktop-actions.ts'
+import type { DocumentWorks } from './document-works.ts'
+import type { Jobs } from './jobs.ts'
+import type { Memories } from './memories.ts'
 import { endInstead } from './other-endings.ts'
 import { inPersona } from './personas.ts'
-import { type Activity, type Chat, type Execution, isWorking } from './records.ts'
+import { type Activity, type Chat, type Execution, isWorking, type Owner, type Preferences } from './records.ts'
 import { type Answer, respond } from './respond.ts'
 import type { Task } from './skill.ts'
 import { snapshotView } from './views.ts'
@@ -28,6 +31,17 @@ const questionView = ({ question }: Answer) =>
     custom_placeholder: question.custom,
   }
 
+/** What a turn works with. */
+export interface TurnParts {
+  chats: Chats
+  desktop: DesktopActions
+  jobs: Jobs
+  memories: Memories
+  works: DocumentWorks
+  preferences(owner: Owner): Preferences
+  automationsFor(owner: Owner): Task['automations']
+}
+
 export class Turns {
   private readonly streams = new Map<Chat, AnswerStream>()
   private readonly stopped = new AbortController()
@@ -36,10 +50,7 @@ export class Turns {
 
   constructor(
     private readonly world: World,
-    private readonly assistant: Pick<
-      Assistant,
-      'chats' | 'desktop' | 'jobs' | 'memories' | 'preferences' | 'works' | 'automationsFor'
-    >,
+    private readonly assistant: TurnParts,
     private readonly publish: Publish,
   ) {
     this.chats = assistant.chats

@@ -8,6 +8,11 @@ import { inSeconds, newSecret, timeText } from '../secrets.ts'
 export const VOICE_PATH = '/vyn-ai/live-voice'
 const TICKET_SECONDS = 60
 
+/** Says a text with a voice: 16 bits a sample at 24,000 a second, the low byte first. */
+export interface Voices {
+  say(voice: string, text: string): Promise<Uint8Array>
+}
+
 export interface VoiceCaller {
   /** Bytes are speech, anything else is sent as JSON. */
   send(frame: object): void

@@ -4,7 +4,6 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status'
 import { beforeEach, describe, expect, it } from 'vitest'
 import {
   type Account,
-  type Business,
   type Permission,
   type PosEnv,
   PosError,
@@ -12,6 +11,7 @@ import {
   SiteError,
   workspacePermissions,
 } from '../contract.ts'
+import type { Business } from './business.ts'
 import { addDays } from './days.ts'
 import { createBusiness, dashboardFigures } from './index.ts'
 

@@ -1,10 +1,10 @@
 // The business that both local services show: one book of records, from one seed.
 
-import type { Business, BusinessOptions } from '../contract.ts'
 import { fileAt } from '../erpnext/data/files.ts'
 import { erpnextDataMethods } from '../erpnext/data/index.ts'
 import { posDataRoutes } from '../pos/data/index.ts'
 import { Approvals } from './approvals.ts'
+import type { Business, BusinessOptions } from './business.ts'
 import { changeRecord } from './change.ts'
 import { describeChange } from './describe-change.ts'
 import { generateBook } from './generate.ts'

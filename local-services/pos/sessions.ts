@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Owner } from '../assistant/index.ts'
+import type { Owner } from '../assistant/records.ts'
 import { type PosEnv, PosError } from '../contract.ts'
 import type { Person } from '../people.ts'
 import { inSeconds, newSecret } from '../secrets.ts'

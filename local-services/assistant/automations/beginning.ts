@@ -2,7 +2,8 @@
 
 import type { Account } from '../../contract.ts'
 import type { Owner } from '../records.ts'
-import type { Automation, Automations } from './automations.ts'
+import type { Automation } from './automation.ts'
+import type { Automations } from './automations.ts'
 import type { Rule } from './rule.ts'
 
 const HOUR = 3_600_000

@@ -1,6 +1,6 @@
 // The forms in which the service answers its automations.
 
-import type { Automation, Run } from './automations.ts'
+import type { Automation, Run } from './automation.ts'
 import type { Rule } from './rule.ts'
 
 const DATABASE = ['vyn_ai_automations']

@@ -4,9 +4,9 @@ import { posData } from '../../contract.ts'
 import { readBody } from '../../pos/request.ts'
 import type { SignedInEnv } from '../../pos/sessions.ts'
 import { isRecord } from '../../secrets.ts'
+import type { Assistant } from '../assistant.ts'
 import { now } from '../chats.ts'
 import { type Connection, type MailServer, providers } from '../connections.ts'
-import type { Assistant } from '../index.ts'
 import { type AssistantContext, invalid, ownerOf, textOf } from './common.ts'
 
 /** Domains whose mail servers everybody knows. */

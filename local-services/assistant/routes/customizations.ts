@@ -4,9 +4,9 @@ import type { Hono } from 'hono'
 import { posData } from '../../contract.ts'
 import { readBody } from '../../pos/request.ts'
 import type { SignedInEnv } from '../../pos/sessions.ts'
-import type { Automation } from '../automations/automations.ts'
+import type { Assistant } from '../assistant.ts'
+import type { Automation } from '../automations/automation.ts'
 import { customizationView, executionView } from '../automations/views.ts'
-import type { Assistant } from '../index.ts'
 import { type AssistantContext, invalid, ownerOf, textOf } from './common.ts'
 
 const limitOf = (context: AssistantContext): number => {

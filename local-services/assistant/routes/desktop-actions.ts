@@ -5,8 +5,8 @@ import { posData } from '../../contract.ts'
 import { readBody, readText } from '../../pos/request.ts'
 import type { SignedInEnv } from '../../pos/sessions.ts'
 import { isRecord } from '../../secrets.ts'
+import type { Assistant } from '../assistant.ts'
 import { type DesktopOutcome, desktopActionView } from '../desktop-actions.ts'
-import type { Assistant } from '../index.ts'
 import { idOf, invalid, ownerOf, pageSize } from './common.ts'
 
 const MOST = 20

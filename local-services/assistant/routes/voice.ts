@@ -3,7 +3,7 @@ import { posData } from '../../contract.ts'
 import { readBody } from '../../pos/request.ts'
 import type { SignedInEnv } from '../../pos/sessions.ts'
 import { ApprovalVoice, contextDigest } from '../approval-voice.ts'
-import type { Assistant } from '../index.ts'
+import type { Assistant } from '../assistant.ts'
 import { LiveVoice } from '../live-voice.ts'
 import { have, invalid, ownerOf } from './common.ts'
 

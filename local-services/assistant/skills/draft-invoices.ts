@@ -3,7 +3,8 @@ import type { Sale } from '../../business/records.ts'
 import { Refusal, saveSale } from '../../business/writes/index.ts'
 import { documentOf, newInvoice, readItems } from '../invoice-drafts.ts'
 import { thisYear } from '../period.ts'
-import type { PreparedDocument, Skill } from '../skill.ts'
+import type { PreparedDocument } from '../records.ts'
+import type { Skill } from '../skill.ts'
 import { amount, count, plain, table } from '../writing.ts'
 
 const USUAL = 5
