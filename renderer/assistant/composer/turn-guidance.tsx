@@ -34,8 +34,8 @@ export const TurnGuidance = () => {
 const GuidanceAction = ({ action }: { action: TurnAction }) => {
   const { turnAction } = useConversation()
   const isOff = useTurn(
-    ({ busy, sending, lastOwnerBody }) =>
-      (action === 'retry_with_guidance' && busy) || (action === 'send_again' && (sending || lastOwnerBody === '')),
+    ({ busy, sending, canSendAgain }) =>
+      (action === 'retry_with_guidance' && busy) || (action === 'send_again' && (sending || !canSendAgain)),
   )
   const label = TURN_TEXTS.actions[action]
   if (action === 'open_approvals') return <Link to="/native-approvals">{label}</Link>

@@ -13,9 +13,11 @@ export const answersOwner = ({ role, job, internal, admission, recovery }: VynAi
 export const currentOwnerMessage = (messages: readonly VynAiMessage[]): VynAiMessage | null =>
   messages.findLast(message => message.role === 'owner' && counts(message)) ?? null
 
-/** What sending again sends; empty without a message that the service has confirmed. */
-export const lastOwnerBody = (messages: readonly VynAiMessage[]): string =>
-  messages.findLast(message => message.role === 'owner' && message.id > 0 && counts(message))?.body ?? ''
+/** What sending again sends, with its files: the newest message that the service has confirmed. */
+export const lastSentMessage = (messages: readonly VynAiMessage[]): VynAiMessage | null => {
+  const last = messages.findLast(message => message.role === 'owner' && message.id > 0 && counts(message))
+  return last && (last.body.trim() !== '' || last.attachments?.length) ? last : null
+}
 
 /** The message was written while an earlier one was still being answered, and this is the reply to that one. */
 const answersEarlier = ({ activity_snapshot: steps }: VynAiMessage, owner: VynAiMessage): boolean =>

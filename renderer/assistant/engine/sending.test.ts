@@ -264,6 +264,20 @@ it.each([
   expect(conversation.get()).toMatchObject({ error, sendingKeys: new Set(), stoppingChats: new Set() })
 })
 
+it('sends the files and references again with their message, also files alone', async () => {
+  const { assistant, conversation, sent } = await open(2)
+  assistant.write(2, 'owner', { body: '', attachments: [file] })
+  assistant.happen(2, 'failed')
+  await quiet()
+  await conversation.sendAgain()
+  expect(sent()).toMatchObject([{ body: '', attachmentIds: ['a1'] }])
+  await conversation.stopGenerating()
+  conversation.change({ draft: 'Read @b.pdf', references: [reference] })
+  await conversation.send()
+  await conversation.sendAgain()
+  expect(sent().slice(1)).toMatchObject([{ references: [reference] }, { body: 'Read @b.pdf', references: [reference] }])
+})
+
 it('sends again as a new message, stopping the turn first', async () => {
   const { assistant, conversation, sent, refuse } = await open(1)
   refuse(true)

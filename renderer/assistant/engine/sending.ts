@@ -10,7 +10,7 @@ import type { ChatList } from './chat-list.ts'
 import type { ChatRecords } from './chat-records.ts'
 import type { Clock } from './clock.ts'
 import { type ConversationStore, withMember } from './conversation-store.ts'
-import { currentReplies, lastOwnerBody } from './current-turn.ts'
+import { currentReplies, lastSentMessage } from './current-turn.ts'
 import { type Draft, type Drafts, sendKeyOf, signatureOf } from './drafts.ts'
 import type { LiveReply } from './live-reply.ts'
 import { orderMessages } from './message-order.ts'
@@ -57,11 +57,16 @@ export class Sender {
 
   /** The composer's message, or the text alone. */
   async send(text?: string): Promise<void> {
+    const { draft, pendingAttachments, references } = this.store.get()
+    if (text === undefined) await this.submit({ draft, pendingAttachments, references }, true)
+    else await this.submit({ draft: text, pendingAttachments: [], references: [] }, false)
+  }
+
+  private async submit(content: Draft, isComposed: boolean): Promise<void> {
     const state = this.store.get()
     const { chatId, sendingKeys, stoppingChats, uploadingAttachment } = state
-    const body = (text ?? state.draft).trim()
-    const isComposed = text === undefined
-    const hasContent = body !== '' || (isComposed && state.pendingAttachments.length > 0)
+    const body = content.draft.trim()
+    const hasContent = body !== '' || content.pendingAttachments.length > 0
     const isTaken = sendingKeys.has(sendKeyOf(state)) || (chatId !== null && stoppingChats.has(chatId))
     if (!this.store.isShown || !hasContent || isTaken) return
     if (this.parts.control.isOpening()) return
@@ -71,19 +76,21 @@ export class Sender {
     const { guidanceFor } = this.parts.drafts
     this.parts.drafts.guidanceFor = null
     if (blocked) await this.retryWith(blocked, body, guidanceFor)
-    else await this.deliver(this.begin(body, isComposed))
+    else await this.deliver(this.begin({ ...content, draft: body }, isComposed))
   }
 
   /** The last message once more, as a new one. */
   async sendAgain(): Promise<void> {
     const state = this.store.get()
-    const body = lastOwnerBody(state.messages)
+    const last = lastSentMessage(state.messages)
     const sendKey = sendKeyOf(state)
-    if (body === '' || state.sendingKeys.has(sendKey)) return
+    if (!last || state.sendingKeys.has(sendKey)) return
     this.parts.drafts.forgetAttempt(sendKey)
     const { view } = this.store
     await this.parts.control.stop()
-    if (this.store.isShown && this.store.view === view) await this.send(body)
+    const { body, attachments = [], references = [] } = last
+    if (this.store.isShown && this.store.view === view)
+      await this.submit({ draft: body, pendingAttachments: attachments, references }, false)
   }
 
   /** The reply that the composer's message is meant for, when it can still be retried. */
@@ -116,11 +123,10 @@ export class Sender {
     if (draft !== '') this.parts.drafts.hold(chatId, sendKey, { draft, pendingAttachments: [], references: [] })
   }
 
-  private begin(body: string, isComposed: boolean): Sending {
+  private begin(content: Draft, isComposed: boolean): Sending {
     const state = this.store.get()
     const { chatId, draftProjectId, activityByChat } = state
-    const attachments = isComposed ? state.pendingAttachments : []
-    const references = isComposed ? state.references : []
+    const { draft: body, pendingAttachments: attachments, references } = content
     const permissionMode = this.parts.page.permissionMode()
     const sendKey = sendKeyOf(state)
     const signature = signatureOf(chatId, permissionMode, body, attachments, references)
@@ -151,7 +157,7 @@ export class Sender {
       view: this.store.view,
       chatId,
       optimisticId: message.id,
-      composed: isComposed ? { draft: body, pendingAttachments: attachments, references } : null,
+      composed: isComposed ? content : null,
       isQueued: chatId !== null && activityByChat.has(chatId),
       input: {
         chatId,

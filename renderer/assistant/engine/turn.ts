@@ -1,6 +1,6 @@
 import type { VynAiMessage } from '../../../shared/assistant/index.ts'
 import type { ChatActivity, ConversationState } from './conversation-state.ts'
-import { type CurrentReplies, currentReplies, failureReasonOf, lastOwnerBody } from './current-turn.ts'
+import { type CurrentReplies, currentReplies, failureReasonOf, lastSentMessage } from './current-turn.ts'
 import { sendKeyOf } from './drafts.ts'
 import { deriveTurnSignal, type TurnSignal } from './turn-signal.ts'
 
@@ -14,8 +14,8 @@ export interface Turn extends Omit<CurrentReplies, 'owner'> {
   busy: boolean
   /** The newest message of the owner that still counts. */
   ownerMessage: VynAiMessage | null
-  /** What "Send again" sends; empty when there is nothing. */
-  lastOwnerBody: string
+  /** There is something that "Send again" sends. */
+  canSendAgain: boolean
   failureReason: string | null
   /** The chat works, and nothing answers the owner's message yet. */
   responseInProgress: boolean
@@ -62,7 +62,7 @@ const deriveTurn = (state: ConversationState): Turn => {
     busy: sending || working || stopping,
     ownerMessage: owner,
     replies,
-    lastOwnerBody: lastOwnerBody(messages),
+    canSendAgain: lastSentMessage(messages) !== null,
     lastVynReply,
     blockedReply,
     failureReason,

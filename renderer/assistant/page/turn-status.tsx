@@ -37,7 +37,7 @@ const Pill = ({ tone, children }: { tone: 'amber' | 'red'; children: string }) =
 const RunningTurn = () => {
   const { checkStatus, sendAgain } = useConversation()
   const { state, pill, severity, actions } = useTurn(turn => turn.signal)
-  const canSendAgain = useTurn(turn => turn.lastOwnerBody !== '')
+  const canSendAgain = useTurn(turn => turn.canSendAgain)
   // Its clock runs on screen only: each second of it would be read out.
   // biome-ignore lint/correctness/useExhaustiveDependencies: told anew when the state is another one
   const announced = useMemo(() => pill.replace(/ · \d+:\d\d/, ''), [state])
