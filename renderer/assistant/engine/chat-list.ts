@@ -7,17 +7,14 @@ import type { Clock } from './clock.ts'
 import type { ChatActivity } from './conversation-state.ts'
 import type { ConversationStore } from './conversation-store.ts'
 import type { LiveReply } from './live-reply.ts'
-import type { AssistantService, Stop } from './outside.ts'
+import type { AssistantService } from './outside.ts'
 import type { TrackedChats } from './tracked-chats.ts'
-
-export type ChangeChats = (chats: readonly VynAiChatSummary[]) => readonly VynAiChatSummary[]
 
 /** The list of live chats: the newest that the service has sent, but no row older than what events have told. */
 export class ChatList {
   private reading: Promise<void> | null = null
   /** Counts what has made older readings worthless. */
   private changes = 0
-  private readonly kept = new Set<ChangeChats>()
 
   constructor(
     private readonly store: ConversationStore,
@@ -57,11 +54,6 @@ export class ChatList {
     if (!this.store.isShown) return
     this.store.set({ historyError, historyLoading: false })
     this.parts.onRead()
-  }
-
-  keep(change: ChangeChats): Stop {
-    this.kept.add(change)
-    return () => void this.kept.delete(change)
   }
 
   async take(rows: readonly VynAiChatSummary[]): Promise<void> {
@@ -106,10 +98,7 @@ export class ChatList {
       .filter(([id]) => !listed.has(id))
       .sort(([left], [right]) => right - left)
       .map(([id, activity]) => this.unlistedRow(id, activity))
-    const listedNow = [...this.kept].reduce<readonly VynAiChatSummary[]>(
-      (list, change) => change(list),
-      [...unlisted, ...chats],
-    )
+    const listedNow = this.parts.records.withKept([...unlisted, ...chats])
     // Without a turn the page's clock stands still, and the list is grouped by days.
     this.store.set({ activityByChat: activities, chats: listedNow, now: this.parts.clock.now() })
   }

@@ -3,13 +3,28 @@ import { compact } from '../../../shared/plain-checks.ts'
 import { type ActivityNews, mergeChatActivity } from './chat-activity.ts'
 import type { Clock } from './clock.ts'
 import { type ConversationStore, withEntry } from './conversation-store.ts'
+import type { Stop } from './outside.ts'
+
+export type ChangeChats = (chats: readonly VynAiChatSummary[]) => readonly VynAiChatSummary[]
 
 /** Writes down what becomes known of a single chat, open or not: its activity, its failure and its row in the list. */
 export class ChatRecords {
+  private readonly kept = new Set<ChangeChats>()
+
   constructor(
     private readonly store: ConversationStore,
     private readonly clock: Pick<Clock, 'now'>,
   ) {}
+
+  /** The service doesn't know of the change yet: until the stop is called, whatever it says of chats gets it too. */
+  keep(change: ChangeChats): Stop {
+    this.kept.add(change)
+    return () => void this.kept.delete(change)
+  }
+
+  withKept(chats: readonly VynAiChatSummary[]): readonly VynAiChatSummary[] {
+    return [...this.kept].reduce((changed, change) => change(changed), chats)
+  }
 
   noteActivity(id: number, { working, ...news }: ActivityNews & { working: boolean }): void {
     const { activityByChat, failureReasons } = this.store.get()
@@ -31,8 +46,9 @@ export class ChatRecords {
     const { chats } = this.store.get()
     const held = this.rowOf(id)
     const row = held ? { ...held, ...compact(patch), id } : this.newRow(id, patch)
+    const isListed = chats.some(chat => chat.id === id)
     this.store.set({
-      chats: chats.some(chat => chat.id === id) ? chats.map(chat => (chat.id === id ? row : chat)) : [row, ...chats],
+      chats: this.withKept(isListed ? chats.map(chat => (chat.id === id ? row : chat)) : [row, ...chats]),
     })
   }
 

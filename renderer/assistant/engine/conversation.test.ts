@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { quiet } from '../../../main/core/manual-clock.ts'
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
+import type { ChangeChats } from './chat-records.ts'
 import { held, job, message, openPage, ScriptedAssistant, settings } from './scripted-assistant.ts'
 
 type Page = Awaited<ReturnType<typeof openPage>>
@@ -242,6 +243,23 @@ it('never lists a chat as it was before the user changed it', async () => {
   answer.release()
   await stale
   expect([ids(), seen.some(list => list.includes(1))]).toEqual([[2], false])
+})
+
+it('keeps the new name of a chat whose transcript or events are older', async () => {
+  const { assistant, conversation } = await openPage(withChats(1, 2), 1)
+  const title = () => conversation.get().chats.find(({ id }) => id === 2)?.title
+  const rename: ChangeChats = chats => chats.map(chat => (chat.id === 2 ? { ...chat, title: 'New' } : chat))
+  const read = held()
+  assistant.delay = async name => name === 'messages' && read.wait
+  const opening = conversation.openChat(2)
+  const end = conversation.keepChange(rename)
+  conversation.changeChats(rename)
+  assistant.happen(2, 'progress', { title: 'Talk 2' })
+  expect(title()).toBe('New')
+  end()
+  read.release()
+  await opening
+  expect(title()).toBe('New')
 })
 
 it('lists an archived chat that is opened only until the list is read again', async () => {

@@ -9,8 +9,8 @@ import type {
 } from '../../../shared/assistant/index.ts'
 import type { RealtimeStatus } from '../../../shared/realtime.ts'
 import { ChatEvents } from './chat-events.ts'
-import { type ChangeChats, ChatList } from './chat-list.ts'
-import { ChatRecords } from './chat-records.ts'
+import { ChatList } from './chat-list.ts'
+import { type ChangeChats, ChatRecords } from './chat-records.ts'
 import { type Clock, pageClock } from './clock.ts'
 import type { ConversationState, PageState } from './conversation-state.ts'
 import { ConversationStore } from './conversation-store.ts'
@@ -173,8 +173,8 @@ export const createConversation = ({
     change: (patch: Partial<PageState>): void => store.set(patch),
     /** The library changes the list of chats after a change of its own. */
     changeChats: (change: ChangeChats): void => store.set({ chats: change(store.get().chats) }),
-    /** The service doesn't know of the change yet: until the stop is called, lists that are read get it too. */
-    keepChange: (change: ChangeChats): Stop => list.keep(change),
+    /** The service doesn't know of the change yet: until the stop is called, whatever it says of chats gets it too. */
+    keepChange: (change: ChangeChats): Stop => records.keep(change),
 
     openChat: (chatId: number) => opening.open(chatId),
     /** It has been deleted. */

@@ -17,7 +17,7 @@ export {
   waitingStatus,
   workingStatus,
 } from './chat-activity.ts'
-export type { ChangeChats } from './chat-list.ts'
+export type { ChangeChats } from './chat-records.ts'
 export type { Conversation } from './conversation.ts'
 export type { ChatActivity, ConversationState } from './conversation-state.ts'
 export { currentOwnerMessage } from './current-turn.ts'

@@ -18,12 +18,18 @@ export const keepSetAside = (
   })
 }
 
-/** What is held already stays as it is. */
+const filesOf = ({ attachments = [] }: Pick<VynAiMessage, 'attachments'>) => attachments.map(({ id }) => id).join()
+
+/** What is held already stays as it is. A message of ours may come back before its receipt: it stands there once. */
 export const deduplicateMessages = (
   current: readonly VynAiMessage[],
   incoming: readonly VynAiMessage[],
 ): readonly VynAiMessage[] => {
   if (incoming.length === 0) return current
   const held = new Set(current.map(({ id }) => id))
-  return orderMessages([...current, ...incoming.filter(({ id }) => !held.has(id))])
+  const added = incoming.filter(({ id }) => !held.has(id))
+  const hasCome = (ours: VynAiMessage) =>
+    ours.id < 0 &&
+    added.some(({ role, body, ...more }) => role === 'owner' && body === ours.body && filesOf(more) === filesOf(ours))
+  return orderMessages([...current.filter(message => !hasCome(message)), ...added])
 }

@@ -233,7 +233,7 @@ it('shows a message once when the transcript brings it before the receipt', asyn
   assistant.delay = async name => name === 'send' && answer.wait
   const sending = conversation.send('Hello')
   await quiet()
-  expect(bodies()).toEqual(['Message 10', 'Message 11', 'Hello', 'Hello'])
+  expect(bodies()).toEqual(['Message 10', 'Message 11', 'Hello'])
   answer.release()
   await sending
   expect(bodies()).toEqual(['Message 10', 'Message 11', 'Hello'])

@@ -103,7 +103,8 @@ export class Transcript {
     })
     this.parts.records.noteFailure(id, last_failure_reason)
     this.parts.records.patchRow(id, {
-      title: chat.title,
+      // The list and the events know of a new name. This one may be older than what the user has just written.
+      title: this.parts.records.rowOf(id) ? undefined : chat.title,
       permission_mode,
       status,
       progress,
