@@ -55,11 +55,11 @@ it('shows no document work of a superseded reply', () => {
   expect(message).not.toHaveProperty('document_work')
 })
 
-it('keeps the first three good attachments and no body that is too long', () => {
+it('keeps the first three good attachments and as much of a long body as fits', () => {
   const attachments = [{}, ...[1, 2, 3, 4].map(attachment)]
   const message = normalizeMessage({ id: 1, body: 'x'.repeat(100_001), attachments })
   expect(message?.attachments?.map(one => one.id.at(-1))).toEqual(['1', '2', '3'])
-  expect(message?.body).toBe('')
+  expect(message).toMatchObject({ body: 'x'.repeat(100_000), body_cut: true })
   expect(normalizeMessage({ id: 0 })).toBeNull()
 })
 

@@ -1,7 +1,7 @@
-import { compact, fields, positiveId, unlessEmpty, z } from '../checks.ts'
+import { beginning, compact, fields, positiveId, unlessEmpty, z } from '../checks.ts'
 import { normalizeVynAiActivitySnapshot, type VynAiActivitySnapshot } from './activity.ts'
 import { normalizeVynAiDocumentWork, type VynAiDocumentWork } from './document-work.ts'
-import { accept, acceptEach, count, type Described, dateOrNull, later, textOrNothing } from './fields.ts'
+import { accept, acceptEach, count, type Described, dateOrNull, later } from './fields.ts'
 import { normalizeVynAiAttachment, type VynAiAttachment } from './files.ts'
 import { normalizeVynAiMessageJob, type VynAiMessageJob } from './jobs.ts'
 import { MAX_MESSAGE_ATTACHMENTS } from './limits.ts'
@@ -16,6 +16,8 @@ import {
 import { normalizeVynAiQuestion, type VynAiQuestion } from './questions.ts'
 import { normalizeVynAiReferences, type VynAiReference } from './references.ts'
 import { normalizeVynAiSpeech, type VynAiSpeech } from './speech.ts'
+
+const MAX_BODY = 100_000
 
 const role = later(() =>
   z
@@ -35,7 +37,7 @@ const common = later(() =>
   z.object({
     id: positiveId,
     role: role(),
-    body: textOrNothing(100_000).catch(''),
+    body: z.string().catch(''),
     requires_owner_action: z.boolean().catch(false),
     created_at: dateOrNull,
     superseded_at: dateOrNull,
@@ -51,6 +53,8 @@ export interface VynAiMessage {
   admission?: VynAiAdmissionNotice
   recovery?: VynAiRecoveryNotice
   body: string
+  /** The text was longer: its end is missing. */
+  body_cut?: true
   requires_owner_action: boolean
   created_at: string | null
   attachments?: VynAiAttachment[]
@@ -88,7 +92,8 @@ export const normalizeMessage = (value: unknown): VynAiMessage | null => {
     failure: when(isReply, normalizeVynAiMessageFailure, sent.failure),
     admission: when(isNotice, normalizeVynAiAdmissionNotice, sent.admission),
     recovery: when(isNotice, normalizeVynAiRecoveryNotice, sent.recovery),
-    body: found.body,
+    body: beginning(found.body, MAX_BODY),
+    body_cut: found.body.length > MAX_BODY || undefined,
     requires_owner_action: found.requires_owner_action,
     created_at: found.created_at,
     attachments: unlessEmpty(acceptEach(sent.attachments, normalizeVynAiAttachment).slice(0, MAX_MESSAGE_ATTACHMENTS)),

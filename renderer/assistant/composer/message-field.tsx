@@ -8,6 +8,7 @@ import { useMentionMenu } from '../mentions/use-mention-menu.ts'
 import { useMentions } from '../mentions/use-mentions.ts'
 import { useBusinessName } from '../page/account-words.ts'
 import { useAwaitingAnswer } from '../page/waiting.ts'
+import { endlessWordLook } from '../rich-text/endless-words.ts'
 import styles from './composer.module.css'
 
 const usePlaceholder = (): string => {
@@ -78,6 +79,7 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
         disabled={isLoading}
         value={draft}
         className={styles.message}
+        style={endlessWordLook(draft)}
         onChange={({ target }) => {
           change({ draft: target.value })
           setCaret(target.selectionStart)

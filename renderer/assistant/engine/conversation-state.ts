@@ -35,6 +35,8 @@ export interface ChatActivity {
 interface ReplyPreview {
   ownerMessageId: number
   answer: string
+  /** The reply is longer: this is its beginning. */
+  answerCut: boolean
   progress: string
   /** Nothing more will come. */
   settled: boolean

@@ -133,7 +133,12 @@ it('is bounded whatever comes', () => {
   const { buffer, frame, accept } = start()
   const piece = (sequence: number, length = 4_000) => frame(sequence, 'answer_delta', 'x'.repeat(length))
   expect(accept(frame(1, 'reset'), ...[2, 3, 4, 5, 6].map(at => piece(at)))).toHaveLength(20_000)
-  expect(accept(piece(7, 1))).toBeUndefined()
+  expect(buffer.preview?.answerCut).toBe(false)
+  expect(accept(piece(7, 1), piece(8))).toHaveLength(20_000)
+  expect(buffer.preview?.answerCut).toBe(true)
+  accept(frame(9, 'process_summary_delta', 'x'.repeat(1_999)), frame(10, 'process_summary_delta', 'Last'))
+  expect(buffer.preview?.progress).toMatch(/^x{1996}Last$/)
+  accept(frame(12))
   // Of 129 closed streams the oldest is forgotten.
   for (let at = 2; at < 130; at++) accept(frame(2, 'answer_delta', 'x', { stream_id: uuid(at) }))
   expect(accept(frame(1, 'reset'))).toBe('')

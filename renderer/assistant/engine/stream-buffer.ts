@@ -8,7 +8,7 @@ import {
   type VynAiActivitySnapshot,
   type VynAiStreamEvent,
 } from '../../../shared/assistant/index.ts'
-import { dateTimeMs } from '../../../shared/plain-checks.ts'
+import { beginning, dateTimeMs } from '../../../shared/plain-checks.ts'
 import { mergeVynAiActivitySnapshots, sameVynAiActivityTurn } from './activity-snapshots.ts'
 
 const PREVIEW_MAX_TTL_MS = 15_000
@@ -18,7 +18,6 @@ const MAX_HELD_BYTES = 262_144
 const MAX_STREAM_AGE_MS = 900_000
 const MAX_ANSWER = 20_000
 const MAX_PROGRESS = 2_000
-const MAX_STREAM_BYTES = 1_048_576
 const MAX_REMEMBERED = 128
 
 interface StreamPreview {
@@ -32,10 +31,11 @@ interface StreamPreview {
   claimFloor: number
   sequence: number
   answer: string
+  /** The reply is longer: this is its beginning. */
+  answerCut: boolean
   progress: string
   expiresAt: number
   startedAt: number
-  bytes: number
   /** The stream has ended: the text stays as it is until the saved reply takes its place. */
   settled: boolean
 }
@@ -181,10 +181,10 @@ export class StreamBuffer {
       claimFloor,
       sequence: frame.sequence,
       answer: '',
+      answerCut: false,
       progress: '',
       expiresAt: localExpiry(frame, this.now()),
       startedAt: this.now(),
-      bytes: 0,
       settled: false,
     }
     this.observe(frame)
@@ -210,17 +210,19 @@ export class StreamBuffer {
       return
     }
     next.anchorVersion = frame.anchor_version
-    next.bytes += utf8Length(frame.text)
     if (frame.kind === 'reset') {
       next.answer = ''
+      next.answerCut = false
       next.progress = ''
-    } else if (frame.kind === 'answer_delta') next.answer += frame.text
-    // A step says it better than the text that comes with it.
-    else if (!frame.activity) next.progress += frame.text
-    const fits =
-      next.answer.length <= MAX_ANSWER && next.progress.length <= MAX_PROGRESS && next.bytes <= MAX_STREAM_BYTES
-    if (fits) this.preview = next
-    else this.clearPreview()
+    } else if (frame.kind === 'answer_delta') {
+      const answer = preview.answer + frame.text
+      next.answerCut ||= answer.length > MAX_ANSWER
+      // Once it is cut, nothing of what follows may close the gap.
+      if (!preview.answerCut) next.answer = beginning(answer, MAX_ANSWER)
+    }
+    // A step says it better than the text that comes with it, and the newest steps say most.
+    else if (!frame.activity) next.progress = (next.progress + frame.text).slice(-MAX_PROGRESS)
+    this.preview = next
   }
 
   private observe({ chat_id, owner_message_id, claimed_at, activity, activity_snapshot }: VynAiStreamEvent): void {

@@ -3,6 +3,7 @@
 import { createElement, Fragment, memo } from 'react'
 import { Money } from '../../kit/index.ts'
 import { type Block, blocks, cells } from './blocks.ts'
+import { endlessWordLook } from './endless-words.ts'
 import { type Inline, inline } from './inline.ts'
 import styles from './rich-text.module.css'
 
@@ -136,16 +137,19 @@ interface BlockProps {
 }
 
 /** A reply of the assistant, which writes in a small part of Markdown. Nothing in it can load, run or style anything. */
-export const RichText = memo(({ text, streaming = false }: { text: unknown; streaming?: boolean }) => (
-  <div dir="auto" className={styles.rich} data-streaming={streaming || undefined}>
-    {blocks(String(text ?? ''), streaming).map((block, place) => (
-      <BlockView
-        key={place}
-        kind={block.kind}
-        text={block.text}
-        level={block.kind === 'heading' ? block.level : undefined}
-        streaming={streaming}
-      />
-    ))}
-  </div>
-))
+export const RichText = memo(({ text, streaming = false }: { text: unknown; streaming?: boolean }) => {
+  const written = String(text ?? '')
+  return (
+    <div dir="auto" className={styles.rich} style={endlessWordLook(written)} data-streaming={streaming || undefined}>
+      {blocks(written, streaming).map((block, place) => (
+        <BlockView
+          key={place}
+          kind={block.kind}
+          text={block.text}
+          level={block.kind === 'heading' ? block.level : undefined}
+          streaming={streaming}
+        />
+      ))}
+    </div>
+  )
+})

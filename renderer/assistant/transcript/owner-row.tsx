@@ -6,6 +6,7 @@ import { ReferenceChips } from '../chips.tsx'
 import { useConversationState, useTurn } from '../engine/index.ts'
 import { statusOfChat } from '../page/open-chat.ts'
 import { MessageNote } from '../reading/message-note.tsx'
+import { endlessWordLook } from '../rich-text/endless-words.ts'
 import { CopyAction } from './copy-action.tsx'
 import { MessageAttachments } from './message-attachments.tsx'
 import styles from './rows.module.css'
@@ -34,7 +35,11 @@ export const OwnerRow = memo(({ message, activity }: OwnerRowProps) => {
     <article className={classes(styles.owner, superseded_at && styles.superseded)}>
       <div className={styles.bubble}>
         <MessageNote message={message} kind="owner">
-          {body && <p dir="auto">{body}</p>}
+          {body && (
+            <p dir="auto" style={endlessWordLook(body)}>
+              {body}
+            </p>
+          )}
         </MessageNote>
         {attachments && <MessageAttachments attachments={attachments} />}
         {references && <ReferenceChips label="Referenced files and folders" references={references} />}

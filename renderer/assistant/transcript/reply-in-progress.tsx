@@ -22,6 +22,7 @@ const WrittenReply = ({ onGrowth }: { onGrowth: () => void }) => {
       <VynAiActivity snapshot={steps} text={preview?.progress} live={!stopping && !preview?.settled} />
       {isEmpty && <p role="status">{line || 'Request accepted'}</p>}
       {preview?.answer && <RichText text={preview.answer} streaming />}
+      {preview?.answerCut && <p role="status">Vyn AI is still writing. The rest appears with the finished reply.</p>}
     </VynSpeech>
   )
 }

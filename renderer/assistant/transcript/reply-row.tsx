@@ -127,7 +127,7 @@ interface ReplyRowProps extends Pick<TranscriptRow, 'message' | 'repeatsResult' 
 
 /** What the assistant answered, what became of it, and what can be done with it. */
 export const ReplyRow = memo(({ message, repeatsResult, answers, activity }: ReplyRowProps) => {
-  const { id, body, failure, job, question, attachments, created_at, superseded_at, usage } = message
+  const { id, body, body_cut, failure, job, question, attachments, created_at, superseded_at, usage } = message
   const isBlocked = useTurn(({ blockedReply }) => !superseded_at && (failure !== undefined || blockedReply?.id === id))
   const showsDetails = useConversationState(state => state.blockedDetailsOpen.has(id))
   const showsUsage = useConversationState(state => state.settings?.preferences.show_token_usage !== false)
@@ -147,6 +147,9 @@ export const ReplyRow = memo(({ message, repeatsResult, answers, activity }: Rep
       )}
       <MessageNote message={message} kind="assistant" />
       {body && (repeatsResult ? <p>{texts.sameBody}</p> : <RichText text={body} />)}
+      {body_cut && !repeatsResult && (
+        <Notice tone="neutral">This reply is too long to be shown in full. Its end is missing here.</Notice>
+      )}
       {isBlocked && failure && showsDetails && <FailureDetails message={message} failure={failure} />}
       {activity && <ReplyActivity snapshot={activity} isBlocked={isBlocked} isSuperseded={Boolean(superseded_at)} />}
       {attachments && <MessageAttachments attachments={attachments} />}
