@@ -1,8 +1,9 @@
 // Requests of a workspace are read, decided and settled on the page, across starts of the application.
 
 import { beforeEach, expect, it, onTestFinished } from 'vitest'
+import { startOtherBrowser } from '../platform/linux/desktop/other-browser.fixture.ts'
 import { type Application, launch, serve, until } from './harness.ts'
-import { button } from './page-steps.ts'
+import { button, field, go } from './page-steps.ts'
 import { signedInAs, signIn } from './sign-in-page.ts'
 
 const services = await serve()
@@ -26,11 +27,14 @@ const start = async () => {
   return application
 }
 
+const reviewClaim = ({ page }: Pick<Application, 'page'>) =>
+  page.locator("::-p-xpath(//li[contains(., 'Expense Claim')]//button[. = 'Review request'])").click()
+
 /** Chooses "Approve" for the first claim that waits; answers its name. */
 const approveClaim = async ({ page }: Pick<Application, 'page'>): Promise<string> => {
   const claim = "::-p-xpath(//li[contains(., 'Expense Claim')])"
   const name = /EXP-\d+-\d+/.exec((await page.$eval(claim, row => row.textContent)) ?? '')?.[0] ?? ''
-  await page.locator("::-p-xpath(//li[contains(., 'Expense Claim')]//button[. = 'Review request'])").click()
+  await reviewClaim({ page })
   await page.locator('::-p-aria([name="Decision"][role="combobox"])').click()
   await page.locator('::-p-aria([name="Approve"][role="option"])').click()
   await button(page, 'Review decision').click()
@@ -96,6 +100,45 @@ it.each([
     expect(decisions()).toHaveLength(before + 1)
   },
 )
+
+it('shows why the site refuses a decision, and the request can be reviewed again', async () => {
+  const application = await start()
+  const messages = JSON.stringify([JSON.stringify({ message: 'Insufficient leave balance.' })])
+  services.switches.fault({
+    path: 'orvanta.desktop_api.decide_approval',
+    status: 417,
+    body: { exc_type: 'ValidationError', _server_messages: messages },
+  })
+  await approveClaim(application)
+  await text(application, 'Insufficient leave balance.')
+  await approveClaim(application)
+  await text(application, 'Native decision completed: Approve. Current state: Approved.')
+})
+
+it('tells how a decision ended on the page that the person has gone to', async () => {
+  const application = await start()
+  const before = decisions().length
+  services.switches.fault({ path: 'orvanta.desktop_api.decide_approval', delay: 2_000 })
+  await approveClaim(application)
+  await until('the decision on its way', () => decisions().length > before)
+  await go(application.page, '/')
+  await text(application, 'Native decision completed: Approve. Current state: Approved.')
+  await button(application.page, 'Open approvals').click()
+  await text(application, 'Current review')
+})
+
+it('says that a review ended with the focus, and still has its reason', async () => {
+  const application = await start()
+  const { page } = application
+  await reviewClaim(application)
+  await field(page, 'Reason (optional)').fill('Twice the same taxi.')
+  const other = await startOtherBrowser({ title: 'Other work', body: '' })
+  onTestFinished(() => other.close())
+  await text(application, 'Approval review ended because the window')
+  await page.bringToFront()
+  await reviewClaim(application)
+  expect(await page.$eval('textarea', area => area.value)).toBe('Twice the same taxi.')
+})
 
 it('ends a review with its page', async () => {
   const application = await start()

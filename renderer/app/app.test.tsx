@@ -231,6 +231,27 @@ it('follows a target also when the session is renewed while it is asked for', as
   expect(JSON.parse(chat.dataset.props ?? '')).toMatchObject({ initialChatId: 9, documentReview: { chatId: 9 } })
 })
 
+it('tells how a decision ended to somebody who has left the approvals meanwhile, and only then', async () => {
+  const at = (viewId: string, phase: string) => ({
+    type: 'state',
+    state: { viewId, phase, message: `${viewId} is done` },
+  })
+  start(erpnextSession(), '/native-approvals')
+  await screen.findByTestId('NativeApprovalsPage')
+  await main.tell('review', at('first', 'submitting'), at('first', 'completed'))
+  await go('/wallet')
+  await main.tell('review', at('first', 'closed'))
+  expect(screen.queryByText('first is done')).toBeNull()
+  await go('/native-approvals')
+  await main.tell('review', at('second', 'submitting'))
+  await go('/wallet')
+  await main.tell('review', at('second', 'completed'))
+  expect(screen.getByText('second is done')).toBeTruthy()
+  await act(async () => screen.getByRole('button', { name: 'Open approvals' }).click())
+  expect(pathname()).toBe('/native-approvals')
+  expect(screen.queryByText('second is done')).toBeNull()
+})
+
 const pending = { requestId: 'r', expiresAt: 0 }
 
 it.each([

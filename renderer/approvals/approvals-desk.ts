@@ -7,6 +7,7 @@ import type {
   ApprovalReviewState,
 } from '../../shared/approvals.ts'
 import { messageOf } from '../kit/index.ts'
+import { keepReason } from './kept-reasons.ts'
 import { SpokenPart } from './spoken-part.ts'
 
 export interface ApprovalsView {
@@ -15,6 +16,8 @@ export interface ApprovalsView {
   recoveries: ApprovalRecovery[]
   /** What went wrong last; empty when nothing did. */
   error: string
+  /** Why the last review was closed, unless the person closed it. */
+  ended: string
   /** Something that was begun here is still under way. */
   busy: boolean
   listening: boolean
@@ -36,6 +39,7 @@ export class ApprovalsDesk {
     review: null,
     recoveries: [],
     error: '',
+    ended: '',
     busy: false,
     listening: false,
     speaking: false,
@@ -45,6 +49,9 @@ export class ApprovalsDesk {
   private running = false
   /** A state that was told is newer than the one that was asked for. */
   private told = false
+  /** The review that the person closed. */
+  private dismissed = ''
+  private recoveriesRead = 0
   private readonly attempted = new Set<string>()
   private checking = false
   private checkAgain = false
@@ -118,24 +125,15 @@ export class ApprovalsDesk {
   }
 
   confirm(viewId: string, confirmationId: string): Promise<void> {
-    return this.run(async () => {
-      try {
-        await this.bridge.approvalManual.confirm({ viewId, confirmationId })
-      } finally {
-        if (this.view.review?.phase === 'closed') await this.readRecoveries()
-      }
-    })
+    return this.run(() => this.bridge.approvalManual.confirm({ viewId, confirmationId }))
   }
 
   reconcile(viewId: string): Promise<void> {
-    return this.run(async () => {
-      await this.bridge.approvalManual.reconcile({ viewId })
-      // Settled, it may still stand among those that wait.
-      if (this.view.review?.phase === 'completed') await this.readRecoveries()
-    })
+    return this.run(() => this.bridge.approvalManual.reconcile({ viewId }))
   }
 
   dismiss(viewId: string): Promise<void> {
+    this.dismissed = viewId
     return this.run(() => this.bridge.approvalManual.dismiss({ viewId }))
   }
 
@@ -144,8 +142,8 @@ export class ApprovalsDesk {
       try {
         await this.bridge.approvalManual.recover({ recoveryId })
       } finally {
-        // Every renewal of the session makes the ids of the list useless: the next try needs those of now.
-        await this.readRecoveries()
+        // The list may be an old one: the next try needs that of now.
+        await this.renewRecoveries()
       }
     })
   }
@@ -157,7 +155,7 @@ export class ApprovalsDesk {
   }
 
   private async run(work: () => Promise<unknown>): Promise<void> {
-    this.change({ busy: true, error: '' })
+    this.change({ busy: true, error: '', ended: '' })
     try {
       await work()
     } catch (failure) {
@@ -185,33 +183,39 @@ export class ApprovalsDesk {
       read(approvalManual.current(), review => {
         if (!this.told) this.change({ review })
       }),
-      read(
-        approvalManual.recoveries(),
-        recoveries => this.change({ recoveries }),
-        'Previous native decision receipts could not be loaded.',
+      this.readRecoveries().catch(failure =>
+        this.change({ error: messageOf(failure, 'Previous native decision receipts could not be loaded.') }),
       ),
     ])
   }
 
   private receive(event: ApprovalReviewEvent): void {
     if (event.type === 'state') {
-      const before = this.view.review?.phase
+      const { review: before } = this.view
+      const { message, phase, requestId, viewId } = event.state
       this.told = true
-      this.change({ review: event.state })
-      // Its outcome may still be open, and nothing else on the page would tell of it now.
-      if ((before === 'uncertain' || before === 'submitting') && event.state.phase === 'closed')
-        void this.readRecoveries()
+      this.change({ review: event.state, ended: phase === 'closed' && viewId !== this.dismissed ? message : '' })
+      if (phase === 'completed') keepReason(requestId, '')
+      // A decision has been settled, or has begun to wait for its receipt.
+      if (phase !== before?.phase && !activeReview(event.state)) void this.renewRecoveries()
     } else if (event.viewId === this.view.review?.viewId) this.spoken?.receive(event)
   }
 
-  /** The decisions that wait for their receipts. Without an answer the list stays as it was. */
+  /** The decisions that wait for their receipts. An answer that comes after a newer one doesn't count. */
   private async readRecoveries(): Promise<void> {
-    const recoveries = await this.bridge.approvalManual.recoveries().catch(() => null)
-    if (recoveries) this.change({ recoveries })
+    const reading = ++this.recoveriesRead
+    const recoveries = await this.bridge.approvalManual.recoveries()
+    if (reading === this.recoveriesRead) this.change({ recoveries })
+  }
+
+  /** Without an answer the list stays as it was. */
+  private async renewRecoveries(): Promise<void> {
+    await this.readRecoveries().catch(() => undefined)
   }
 
   private endUnheard(error: string): void {
     this.change({ error })
+    this.dismissed = this.view.review?.viewId ?? ''
     this.dismissQuietly()
   }
 

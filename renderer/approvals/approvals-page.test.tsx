@@ -121,11 +121,38 @@ it('prepares a chosen action, and holds everything else back meanwhile', async (
   press('Review decision')
   expect(approvalManual.prepare).toHaveBeenCalledWith({ viewId: 'v', choiceId: 'a', reason: ' as planned ' })
   await waitFor(() => expect(isOff('Review decision')).toBe(false))
-  // Another review begins with an empty form.
-  tell({ type: 'state', state: { ...review, viewId: 'w' } })
+  // Another request begins with an empty form.
+  tell({ type: 'state', state: { ...review, viewId: 'w', requestId: 'leave:L-2' } })
   expect(screen.getByRole<HTMLTextAreaElement>('textbox').value).toBe('')
   unmount()
   expect(approvalManual.dismiss).toHaveBeenCalledWith({ viewId: 'w' })
+})
+
+it('says why a review was closed, and still has its reason when the request is opened again', async () => {
+  const { approvalManual } = await open()
+  const reason = () => screen.getByRole<HTMLTextAreaElement>('textbox').value
+  tell({ type: 'state', state: review })
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Too long away.' } })
+  tell({ type: 'state', state: { ...review, phase: 'closed', message: 'Approval review ended.' } })
+  expect(screen.getByText('Approval review ended.')).toBeTruthy()
+  tell({ type: 'state', state: { ...review, viewId: 'w' } })
+  expect(screen.queryByText('Approval review ended.')).toBeNull()
+  expect(reason()).toBe('Too long away.')
+
+  // Whoever closes it knows why.
+  press('Close approval review')
+  expect(approvalManual.dismiss).toHaveBeenCalledWith({ viewId: 'w' })
+  tell({ type: 'state', state: { ...review, viewId: 'w', phase: 'closed', message: 'Approval review closed.' } })
+  expect(screen.queryByText('Approval review closed.')).toBeNull()
+  tell({ type: 'state', state: { ...review, phase: 'completed' } })
+  tell({ type: 'state', state: { ...review, viewId: 'x' } })
+  expect(reason()).toBe('')
+})
+
+it('offers no way to close a review whose decision is on its way', async () => {
+  await open()
+  tell({ type: 'state', state: { ...review, phase: 'submitting' } })
+  expect(isOff('Close approval review')).toBe(true)
 })
 
 it('takes the second click of a double one for no confirmation', async () => {

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { type ApprovalReviewState, MAX_APPROVAL_REASON_CHARACTERS } from '../../shared/approvals.ts'
 import { Button, SelectField, TextArea } from '../kit/index.ts'
 import styles from './approvals.module.css'
+import { keepReason, useKeptReason } from './kept-reasons.ts'
 
 /** Chooses an action and its reason. Nothing is decided by it: the confirmation follows. */
 export const DecisionForm = ({
@@ -14,7 +15,7 @@ export const DecisionForm = ({
   onPrepare: (choiceId: string, reason: string) => void
 }) => {
   const [choiceId, setChoiceId] = useState('')
-  const [reason, setReason] = useState('')
+  const reason = useKeptReason(review.requestId)
   const chosen = review.actions.find(action => action.choiceId === choiceId)
   const isComplete = chosen !== undefined && !(chosen.reasonRequired && reason.trim() === '')
   return (
@@ -48,7 +49,7 @@ export const DecisionForm = ({
         value={reason}
         disabled={busy}
         maxLength={MAX_APPROVAL_REASON_CHARACTERS}
-        onChange={event => setReason(event.target.value)}
+        onChange={event => keepReason(review.requestId, event.target.value)}
       />
       <Button variant="primary" type="submit" disabled={busy || !isComplete} wide>
         Review decision

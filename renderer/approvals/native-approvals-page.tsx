@@ -101,7 +101,7 @@ const Inbox = ({ desk, view, locked }: { desk: ApprovalsDesk; view: ApprovalsVie
 const Approvals = ({ desk }: { desk: ApprovalsDesk }) => {
   const view = useSyncExternalStore(desk.observe, desk.getView)
   useEffect(() => desk.start(), [desk])
-  const { busy, error, listening, recoveries, review, speaking, status } = view
+  const { busy, ended, error, listening, recoveries, review, speaking, status } = view
   const locked = busy || activeReview(review)
   const isReviewing = review !== null && review.phase !== 'closed'
   useFocusKept(busy || isReviewing)
@@ -119,6 +119,7 @@ const Approvals = ({ desk }: { desk: ApprovalsDesk }) => {
       </header>
       <Settings desk={desk} status={status} busy={busy} />
       {error && <Notice tone="danger">{error}</Notice>}
+      {ended && <Notice tone="info">{ended}</Notice>}
       {recoveries.length > 0 && (
         <section className={styles.recoveries} aria-label="Native decisions awaiting recovery">
           <h2>Check previous decisions</h2>

@@ -97,7 +97,13 @@ export const ReviewPanel = ({
     <section ref={panel} tabIndex={-1} className={styles.review} aria-label="Current native approval review">
       <header>
         <h2>Current review</h2>
-        <IconButton label="Close approval review" icon={X} onClick={() => void desk.dismiss(viewId)} />
+        {/* What was sent can't be taken back: its outcome follows. */}
+        <IconButton
+          label="Close approval review"
+          icon={X}
+          disabled={phase === 'submitting'}
+          onClick={() => void desk.dismiss(viewId)}
+        />
       </header>
       <div className={classes(styles.columns, decision !== null && styles.withDecision)}>
         <div className={styles.evidence}>

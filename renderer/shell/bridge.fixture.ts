@@ -20,6 +20,7 @@ export const scriptBridge = ({ storeBuild = false } = {}) => {
     qr: {},
     api: vi.fn<(request: RendererApiRequest) => Promise<unknown>>(async () => []),
     approvalInbox: { takeNavigation: done(null), onNavigate: on('approvals') },
+    approvalManual: { onEvent: on('review') },
     backgroundAi: {
       status: done({ enabled: false }),
       onStatus: on('background status'),

@@ -15,6 +15,7 @@ import {
 } from '../../shell/index.ts'
 import { CommandPalette } from '../command-palette.tsx'
 import { GlobalSearch } from '../search/global-search.tsx'
+import { DecisionOutcome } from './decision-outcome.tsx'
 import { useNarrowWindow } from './narrow-window.ts'
 import { navigationEntries, paletteActions } from './navigation.ts'
 import { isAssistantPath, listOfRecord, pageBehind, pageHeading } from './page-places.ts'
@@ -94,6 +95,7 @@ export const Shell = ({
             onSearch={globalSearch ? () => setOverlay('search') : undefined}
             onLogout={onLogout}
           />
+          <DecisionOutcome />
           <PageArea path={path}>{children}</PageArea>
         </div>
       </div>
