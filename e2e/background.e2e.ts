@@ -78,6 +78,26 @@ it('asks by notifications, takes answers there and in the chat, and tells of the
   expect(address).toContain(`${site}/app/sales-invoice/`)
 })
 
+it('keeps an answer that could not be sent in the message field of its chat', async () => {
+  const application = await start()
+  await closeWindow(application)
+  const chat = await services.switches.say('mara', 'Draft an invoice', { workspace: site })
+  const question = await notice(application, 'Who is the invoice for?')
+  services.switches.fault({ path: '/vyn-ai/clarifications/*', drop: 'before', times: 0 })
+  question.answer('Old Harbour Café')
+  const told = await notice(application, 'It waits in the message field of its chat: “Old Harbour Café”')
+  services.switches.clearFaults()
+  told.click()
+  const page = await application.findPage()
+  await signedInAs(application, 'Mara Lindqvist')
+  await until('the chat', () => page.url().endsWith(`#/vyn-ai/chats/${chat}`))
+  await until('the answer in its field', () => page.$eval('textarea', field => field.value === 'Old Harbour Café'))
+  await page.focus('textarea')
+  await page.keyboard.press('Enter')
+  await notice(application, 'What should be on the invoice for Old Harbour Café?')
+  expect(application.system.notices).toHaveLength(1)
+})
+
 it('is paused and resumed from the tray, and quits while the service hangs', async () => {
   const application = await start()
   await closeWindow(application)

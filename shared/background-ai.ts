@@ -6,6 +6,14 @@ export interface BackgroundAiPreferences {
   launchAtLogin: boolean
 }
 
+/** Typed into a notification, and not known to have arrived. */
+export interface UnsentAnswer {
+  /** Of the notification. */
+  id: string
+  chatId: number
+  text: string
+}
+
 export interface BackgroundAiStatus extends BackgroundAiPreferences {
   /** Somebody is signed in, whether or not they may use the assistant. */
   signedIn: boolean
@@ -13,6 +21,8 @@ export interface BackgroundAiStatus extends BackgroundAiPreferences {
   state: 'signed-out' | 'off' | 'connecting' | 'active' | 'paused' | 'offline'
   launchAtLoginSupported: boolean
   pendingClarifications: number
+  /** They wait in the message fields of their chats. */
+  unsentAnswers: UnsentAnswer[]
   /** What the user should know of the last change or exchange. */
   message?: string
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { Facts, LifeCycle, Notifications, Stop, Tray } from '../../platform/index.ts'
+import type { BackgroundClarification } from '../../shared/assistant/index.ts'
 import type { BackgroundAiStatus } from '../../shared/background-ai.ts'
 import type { BackgroundAiNavigation } from '../../shared/opened-targets.ts'
 import type { RealtimeService } from '../assistant/index.ts'
@@ -29,6 +30,7 @@ import {
   clarificationBody,
   clarificationToastXml,
   notificationActivation,
+  UNSENT_TITLE,
 } from './questions/clarification-toast.ts'
 import { holdFirstQuit } from './quit-hold.ts'
 import { TrayIcon } from './tray-icon.ts'
@@ -111,6 +113,25 @@ export const createBackgroundAiRuntime = (requests: Requests, options: Backgroun
     late: 'The notification was not shown.',
     refused: 'The notification could not be shown.',
   })
+  const ask = async (
+    tag: string,
+    title: string,
+    question: Pick<BackgroundClarification, 'prompt' | 'allow_custom'>,
+  ): Promise<void> => {
+    if (!(await notifications.available())) throw new Error('Native notifications are unavailable.')
+    const notice = {
+      title,
+      body: clarificationBody(question),
+      stays: true,
+      ...(question.allow_custom && { reply: { placeholder: 'Your answer' } }),
+      ...(isWindows && { toast: { tag, group: 'clarifications', xml: clarificationToastXml(tag, question, title) } }),
+    }
+    // Windows tells of all notifications in one place.
+    const events = isWindows
+      ? {}
+      : { clicked: () => void activate(tag), replied: (text: string) => void activate(tag, text) }
+    await board.show(tag, notice, events)
+  }
   const service: BackgroundAiService = new BackgroundAiService({
     store: new BackgroundAiStore(options.file),
     remote: access.vynAi,
@@ -126,21 +147,9 @@ export const createBackgroundAiRuntime = (requests: Requests, options: Backgroun
       updateTray(status)
       sendEvent(getWindow, 'backgroundAiStatusChanged', status)
     },
-    async show({ tag }, question) {
-      if (!(await notifications.available())) throw new Error('Native notifications are unavailable.')
-      const notice = {
-        title: CLARIFICATION_TITLE,
-        body: clarificationBody(question),
-        stays: true,
-        ...(question.allow_custom && { reply: { placeholder: 'Your answer' } }),
-        ...(isWindows && { toast: { tag, group: 'clarifications', xml: clarificationToastXml(tag, question) } }),
-      }
-      // Windows tells of all notifications in one place.
-      const events = isWindows
-        ? {}
-        : { clicked: () => void activate(tag), replied: (text: string) => void activate(tag, text) }
-      await board.show(tag, notice, events)
-    },
+    show: ({ tag }, question) => ask(tag, CLARIFICATION_TITLE, question),
+    showUnsent: ({ tag }, answer) =>
+      ask(tag, UNSENT_TITLE, { prompt: `It waits in the message field of its chat: “${answer}”`, allow_custom: false }),
     dismiss: tag => board.dismiss(tag),
     navigate(target) {
       if (!navigation.open(target)) return

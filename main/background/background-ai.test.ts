@@ -240,8 +240,8 @@ it('sends the first answer of a notification, again under its token when need be
   expect(notices).toEqual([])
 })
 
-it('sends nothing any more once the work is paused', async () => {
-  const { configure, desktop, notices, service, status } = await start()
+it('sends nothing any more once the work is paused, and keeps what was typed', async () => {
+  const { ask, configure, desktop, notices, service, status } = await start()
   service.questions = [question()]
   desktop.push('completed')
   await settle()
@@ -254,7 +254,47 @@ it('sends nothing any more once the work is paused', async () => {
   await paused
   await settle()
   expect(service.answers).toEqual([])
-  expect(await status()).not.toHaveProperty('message')
+  // The answer isn't lost: its chat has it.
+  const unsentAnswers = [{ id: expect.any(String), chatId: 3, text: 'Riverside' }]
+  expect(await status()).toMatchObject({ unsentAnswers })
+  const body = 'It waits in the message field of its chat: “Riverside”'
+  expect(notices).toMatchObject([{ title: 'Your answer was not sent', body }])
+  // Also while the pause is told to the service.
+  await desktop.clock.pass(60_000)
+  expect(notices).toHaveLength(1)
+  notices[0]?.click()
+  await settle()
+  expect(await ask('backgroundAiNavigation')).toMatchObject({ chatId: 3 })
+
+  await configure({ paused: false })
+  await settle()
+  expect(notices).toMatchObject([{ body }])
+  service.questions = []
+  desktop.push('progress')
+  await settle()
+  expect(notices).toEqual([])
+  expect(await status()).toMatchObject({ unsentAnswers: [] })
+})
+
+it('closes its questions for a pause, and asks them again when it goes on', async () => {
+  const { configure, desktop, notices, service } = await start()
+  service.questions = [question(), question({ id: '00000000-0000-4000-8000-000000000002', prompt: 'Closed?' })]
+  desktop.push('completed')
+  await settle()
+  notices[1]?.dismiss()
+  const [{ tag }] = desktop.file.content.notifications
+  await configure({ paused: true })
+  expect(notices).toEqual([])
+  await configure({ paused: false })
+  await settle()
+  // What the user has closed stays closed.
+  expect(notices).toMatchObject([{ body: 'Which project is it for?' }])
+  expect(desktop.file.content.notifications[0].tag).toBe(tag)
+  // A pause from elsewhere is one as well.
+  service.policy.background_paused = true
+  desktop.push('progress')
+  await settle()
+  expect(notices).toEqual([])
 })
 
 it('tells the service of a pause once, though something wakes it meanwhile', async () => {

@@ -58,10 +58,12 @@ export class NoticeBoard {
     })
   }
 
-  dismiss(tag: string): void {
+  /** False when none was there. */
+  dismiss(tag: string): boolean {
     const take = this.standing.get(tag)
     this.standing.delete(tag)
     take?.()
+    return take !== undefined
   }
 
   dismissAll(): void {

@@ -20,6 +20,7 @@ import {
 import { useOpenedTargets, useVoiceShortcutNavigation } from './opened-targets.ts'
 import { useSessionSource, useSignInAndOut } from './session-life.ts'
 import { BridgeUnavailable, Splash } from './state-screens.tsx'
+import { useUnsentAnswers } from './unsent-answers.ts'
 import { UpdateBanner } from './update-banner/update-banner.tsx'
 
 const SESSION_EXPIRED = {
@@ -54,6 +55,7 @@ const ConnectedApp = ({ bridge, restore, config = bridge.config }: EarlyAnswers 
   useShortcutSources()
   const { unrestored, restoring, tryAgain } = useSessionSource(bridge.session, restore)
   useOpenedTargets(bridge, session, reviewDocument)
+  useUnsentAnswers(bridge.backgroundAi, session)
   useVoiceShortcutNavigation(bridge.voiceShortcut, session, path)
 
   if (booting) return <Splash />

@@ -7,7 +7,7 @@ import type { RendererSession } from '../../shared/session.ts'
 import { currentVynAiAccount, isChatPath, navigate, showVynAiChat, vynAiAccountScope } from '../shell/index.ts'
 
 /** A renewal makes another record of the same account. */
-const isSignedIn = (expected: RendererSession): boolean => currentVynAiAccount() === vynAiAccountScope(expected)
+export const isSignedIn = (expected: RendererSession): boolean => currentVynAiAccount() === vynAiAccountScope(expected)
 
 /**
  * Asks for a target at once and whenever one is announced. Where asking uses it up, the answer counts for `account` also

@@ -15,6 +15,7 @@ const off: BackgroundAiStatus = {
   state: 'off',
   launchAtLoginSupported: false,
   pendingClarifications: 0,
+  unsentAnswers: [],
 }
 const on: BackgroundAiStatus = { ...off, enabled: true, active: true, state: 'active' }
 

@@ -22,7 +22,7 @@ export const scriptBridge = ({ storeBuild = false } = {}) => {
     approvalInbox: { takeNavigation: done(null), onNavigate: on('approvals') },
     approvalManual: { onEvent: on('review') },
     backgroundAi: {
-      status: done({ enabled: false }),
+      status: done({ enabled: false, unsentAnswers: [] }),
       onStatus: on('background status'),
       takeNavigation: done(null),
       onNavigate: on('background'),

@@ -5,7 +5,7 @@ import {
   type BackgroundPolicy,
   CLARIFICATION_MAX_LENGTH,
 } from '../../../shared/assistant/index.ts'
-import type { BackgroundAiPreferences, BackgroundAiStatus } from '../../../shared/background-ai.ts'
+import type { BackgroundAiPreferences, BackgroundAiStatus, UnsentAnswer } from '../../../shared/background-ai.ts'
 import { hasControlCharactersInLines, isNonBlankText } from '../../../shared/checks.ts'
 import { once } from '../../../shared/once.ts'
 import type { BackgroundAiNavigation } from '../../../shared/opened-targets.ts'
@@ -27,6 +27,7 @@ import {
 const POLL_MS = 30_000
 const MAX_PAGES = 10
 
+const UNCONFIRMED = 'The reply could not be confirmed. Open Vyn AI to check this question.'
 const PAUSED_HERE = 'Paused on this computer. The server pause will retry when connected.'
 
 type Remote = Pick<
@@ -48,7 +49,10 @@ interface BackgroundAiServiceOptions {
   publish(status: BackgroundAiStatus): void
   /** Resolves once the notification stands on the screen. */
   show(binding: ClarificationBinding, question: BackgroundClarification): Promise<void>
-  dismiss(tag: string): void
+  /** In the question's place: tells where its answer is. */
+  showUnsent(binding: ClarificationBinding, answer: string): Promise<void>
+  /** False when it doesn't stand there any more. */
+  dismiss(tag: string): boolean
   navigate(target: BackgroundAiNavigation): void
   clock: Clock
 }
@@ -70,6 +74,8 @@ export class BackgroundAiService {
   /** The generation whose switches the service is being told of. Its policy is not to be read meanwhile. */
   private mirroring: number | null = null
   private readonly answering = new Set<string>()
+  /** The answers that are not known to have arrived, by their notifications. */
+  private readonly unsent = new Map<string, string>()
   private disposed = false
   private pendingCount = 0
   private message: string | undefined
@@ -104,6 +110,8 @@ export class BackgroundAiService {
     if (!signedIn) state = 'signed-out'
     else if (!enabled) state = 'off'
     else if (paused) state = 'paused'
+    const unsentAnswers = this.unsentAnswers()
+    const message = this.message ?? (unsentAnswers.length > 0 ? UNCONFIRMED : undefined)
     return {
       ...preferences,
       paused,
@@ -112,7 +120,8 @@ export class BackgroundAiService {
       state,
       launchAtLoginSupported: loginStartupSupported,
       pendingClarifications: this.pendingCount,
-      ...(this.message !== undefined && { message: this.message }),
+      unsentAnswers,
+      ...(message !== undefined && { message }),
     }
   }
 
@@ -157,6 +166,7 @@ export class BackgroundAiService {
     this.invalidate()
     if (this.loaded) {
       this.hold(true)
+      this.closeQuestions()
       this.save().catch(() => {
         this.message = 'The pause could not be saved. Keep Orvanta open and try again.'
         this.publish()
@@ -336,7 +346,10 @@ export class BackgroundAiService {
     try {
       const policy = await this.settlePolicy(scope, generation)
       const works = this.allowed() && policy.background_enabled && !policy.background_paused
-      if (works) this.pendingCount = await this.presentQuestions(policy, scope, generation)
+      if (works) {
+        await this.forgetSettled(scope, generation)
+        this.pendingCount = await this.presentQuestions(policy, scope, generation)
+      } else if (this.closeQuestions()) await this.save()
       this.state = works ? 'active' : 'paused'
       this.message = undefined
     } catch {
@@ -386,9 +399,23 @@ export class BackgroundAiService {
     return count
   }
 
-  /** Shows a question once for each of its revisions. */
+  /** An answer that is kept has no use once its question is settled. */
+  private async forgetSettled(scope: string, generation: number): Promise<void> {
+    for (const binding of this.data.notifications) {
+      if (!this.unsent.has(binding.tag)) continue
+      const looking = this.call(scope, generation, session =>
+        this.options.remote.clarification(session, binding.clarificationId),
+      )
+      const question = await looking.catch(() => null) // The next look may tell.
+      if (!question || (currentBinding(question, binding) && question.state === 'pending')) continue
+      this.unsent.delete(binding.tag)
+      this.options.dismiss(binding.tag)
+    }
+  }
+
+  /** Shows a question once for each of its revisions, and again after a pause. */
   private async present(question: BackgroundClarification, scope: string, generation: number): Promise<void> {
-    const { clock, show } = this.options
+    const { clock, show, showUnsent } = this.options
     const known = this.data.notifications.find(
       one => one.scope === scope && one.clarificationId === question.id && one.revision === question.revision,
     )
@@ -411,7 +438,8 @@ export class BackgroundAiService {
       await this.save()
     }
     this.assertCurrent(scope, generation)
-    await show(binding, question)
+    const unsent = this.unsent.get(binding.tag)
+    await (unsent === undefined ? show(binding, question) : showUnsent(binding, unsent))
     this.assertCurrent(scope, generation)
     binding.presentedAt = clock.now()
     await this.save()
@@ -421,15 +449,19 @@ export class BackgroundAiService {
   /** The notification was clicked, or answered with this text. */
   async activate(tag: string, answer?: string): Promise<void> {
     const binding = this.data.notifications.find(one => one.tag === tag)
-    if (!binding || binding.answered || this.answering.has(tag)) return
-    if (this.scope() !== binding.scope || !this.allowed()) return
+    if (!binding || binding.answered || this.answering.has(tag) || this.scope() !== binding.scope) return
+    if (answer === undefined && this.unsent.has(tag)) return this.open(binding)
+    const reply = answer?.trim()
+    const isSound = reply === undefined || isNonBlankText(reply, CLARIFICATION_MAX_LENGTH)
+    if (!isSound || (reply !== undefined && hasControlCharactersInLines(reply))) return
     const { generation } = this
     this.answering.add(tag)
     try {
-      await this.follow(binding, generation, answer)
+      if (!(await this.follow(binding, generation, reply)) && reply !== undefined) await this.keep(binding, reply)
     } catch {
-      if (this.generation === generation) {
-        this.message = 'The reply could not be confirmed. Open Vyn AI to check this question.'
+      if (reply !== undefined) await this.keep(binding, reply)
+      else if (this.generation === generation) {
+        this.message = UNCONFIRMED
         this.publish()
       }
     } finally {
@@ -437,32 +469,59 @@ export class BackgroundAiService {
     }
   }
 
-  private async follow(binding: ClarificationBinding, generation: number, answer?: string): Promise<void> {
-    const { dismiss, navigate, remote } = this.options
+  /** False when the service can't be given the answer now. */
+  private async follow(binding: ClarificationBinding, generation: number, reply?: string): Promise<boolean> {
+    if (!this.allowed()) return false
+    const { dismiss, remote } = this.options
     const { answerToken, clarificationId, revision, scope, tag } = binding
     const policy = await this.call(scope, generation, session => this.readPolicy(session))
     const isOwn = policy.owner_user_id === binding.ownerUserId && policy.business_id === binding.businessId
-    if (!isOwn || policy.background_paused || !policy.background_enabled) return
+    if (!isOwn || policy.background_paused || !policy.background_enabled) return false
 
     const question = await this.call(scope, generation, session => remote.clarification(session, clarificationId))
-    if (!currentBinding(question, binding) || question.state !== 'pending') return dismiss(tag)
-    if (answer === undefined || !question.allow_custom)
-      return navigate({ clarificationId, chatId: binding.chatId, messageId: binding.messageId })
-
-    const reply = answer.trim()
-    if (!isNonBlankText(reply, CLARIFICATION_MAX_LENGTH) || hasControlCharactersInLines(reply)) return
+    if (!currentBinding(question, binding) || question.state !== 'pending') {
+      this.unsent.delete(tag)
+      dismiss(tag)
+      return true
+    }
+    if (reply === undefined || !question.allow_custom) {
+      this.open(binding)
+      return reply === undefined
+    }
     const hash = replyHash(reply)
     // The token belongs to the first answer, which may have arrived.
-    if (binding.answerHash !== undefined && binding.answerHash !== hash) return
+    if (binding.answerHash !== undefined && binding.answerHash !== hash) return false
     binding.answerHash = hash
     await this.save()
     await this.call(scope, generation, session =>
       remote.answerClarification(session, clarificationId, revision, reply, answerToken),
     )
     binding.answered = true
-    await this.save()
+    this.unsent.delete(tag)
     dismiss(tag)
+    await this.save()
     void this.wake()
+    return true
+  }
+
+  private open({ chatId, clarificationId, messageId }: ClarificationBinding): void {
+    this.options.navigate({ clarificationId, chatId, messageId })
+  }
+
+  /** The page puts it into the message field of its chat, and the user is told so. */
+  private async keep(binding: ClarificationBinding, reply: string): Promise<void> {
+    if (this.disposed || binding.answered || this.scope() !== binding.scope) return
+    this.unsent.set(binding.tag, reply)
+    this.publish()
+    await this.options.showUnsent(binding, reply).catch(() => undefined) // The status tells of it as well.
+  }
+
+  private unsentAnswers(): UnsentAnswer[] {
+    const scope = this.scope()
+    return this.data.notifications.flatMap(({ chatId, scope: owner, tag }) => {
+      const text = this.unsent.get(tag)
+      return text !== undefined && owner === scope ? [{ id: tag, chatId, text }] : []
+    })
   }
 
   // --- Common ---
@@ -518,8 +577,16 @@ export class BackgroundAiService {
     this.options.loginStartup(enabled && launchAtLogin)
   }
 
-  private dismissAll(): void {
-    for (const { tag } of this.data.notifications) this.options.dismiss(tag)
+  /** What tells of an unsent answer stays. */
+  private closeQuestions(): boolean {
+    return this.dismissAll(this.data.notifications.filter(({ tag }) => !this.unsent.has(tag)))
+  }
+
+  /** What stood there is shown again once the work goes on. Answers whether anything did. */
+  private dismissAll(bindings = this.data.notifications): boolean {
+    const dismissed = bindings.filter(({ tag }) => this.options.dismiss(tag))
+    for (const binding of dismissed) delete binding.presentedAt
+    return dismissed.length > 0
   }
 
   private publish(): void {

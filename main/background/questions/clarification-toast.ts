@@ -16,6 +16,7 @@ interface ClarificationActivation {
 }
 
 export const CLARIFICATION_TITLE = 'Vyn AI needs your answer'
+export const UNSENT_TITLE = 'Your answer was not sent'
 
 /** As much of the question as a notification holds. */
 export const clarificationBody = ({ prompt }: Pick<BackgroundClarification, 'prompt'>): string =>
@@ -39,6 +40,7 @@ export const notificationActivation = (details: unknown): ClarificationActivatio
 export const clarificationToastXml = (
   tag: string,
   question: Pick<BackgroundClarification, 'allow_custom' | 'prompt'>,
+  title = CLARIFICATION_TITLE,
 ): string => {
   if (!isNoticeTag(tag)) throw new Error('Invalid notification identity.')
   const open = escapeXml(OPEN + tag)
@@ -48,7 +50,7 @@ export const clarificationToastXml = (
     : `<action content="Open question" activationType="foreground" arguments="${open}"/>`
   return (
     `<toast launch="${open}"><visual><binding template="ToastGeneric">` +
-    `<text>${escapeXml(CLARIFICATION_TITLE)}</text><text>${escapeXml(clarificationBody(question))}</text>` +
+    `<text>${escapeXml(title)}</text><text>${escapeXml(clarificationBody(question))}</text>` +
     `</binding></visual><actions>${actions}</actions></toast>`
   )
 }

@@ -1,0 +1,30 @@
+import { renderHook, waitFor } from '@testing-library/react'
+import { expect, it } from 'vitest'
+import { unsavedTexts } from '../assistant/unsaved-texts.ts'
+import { scriptBridge } from '../shell/bridge.fixture.ts'
+import { useAppStore } from '../shell/index.ts'
+import { vynSession } from '../shell/sessions.fixture.ts'
+import { useUnsentAnswers } from './unsent-answers.ts'
+
+it('leaves an answer in the message field of its chat once, until its question is settled', async () => {
+  const { bridge, tell } = scriptBridge()
+  const session = vynSession()
+  useAppStore.setState({ session })
+  const unsentAnswers = [{ id: 'a', chatId: 3, text: 'Riverside' }]
+  bridge.backgroundAi.status.mockResolvedValue({ unsentAnswers })
+  const hook = renderHook(props => useUnsentAnswers(bridge.backgroundAi as never, props), { initialProps: session })
+  const messages = unsavedTexts<{ draft: string }>('message')
+  await waitFor(() => expect(messages.of(3)?.draft).toBe('Riverside'))
+
+  // The chat was opened. What the user does with the text there is theirs.
+  messages.take(3)
+  hook.rerender({ ...session })
+  await tell('background status', { unsentAnswers })
+  expect(messages.of(3)).toBeUndefined()
+
+  const next = { id: 'b', chatId: 3, text: 'Halden' }
+  await tell('background status', { unsentAnswers: [...unsentAnswers, next] })
+  await waitFor(() => expect(messages.of(3)?.draft).toBe('Halden'))
+  await tell('background status', { unsentAnswers: [] })
+  await waitFor(() => expect(messages.of(3)).toBeUndefined())
+})

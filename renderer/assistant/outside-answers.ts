@@ -1,0 +1,16 @@
+import type { HeldDraft } from './engine/drafts.ts'
+import { unsavedTexts } from './unsaved-texts.ts'
+
+/** What was typed outside the window waits in the message field of its chat, after what waits there already. */
+export const holdAnswer = (chatId: number, text: string): void => {
+  const messages = unsavedTexts<HeldDraft>('message')
+  const { draft = '', pendingAttachments = [], references = [] } = messages.of(chatId) ?? {}
+  const both = draft === '' ? text : `${draft}\n\n${text}`
+  messages.keep(chatId, { draft: both, pendingAttachments, references, attempt: undefined })
+}
+
+/** It has arrived after all, or its question is settled. */
+export const dropAnswer = (chatId: number, text: string): void => {
+  const messages = unsavedTexts<HeldDraft>('message')
+  if (messages.of(chatId)?.draft === text) messages.take(chatId)
+}
