@@ -258,7 +258,7 @@ it('sends nothing any more once the work is paused, and keeps what was typed', a
   const unsentAnswers = [{ id: expect.any(String), chatId: 3, text: 'Riverside' }]
   expect(await status()).toMatchObject({ unsentAnswers })
   const body = 'It waits in the message field of its chat: “Riverside”'
-  expect(notices).toMatchObject([{ title: 'Your answer was not sent', body }])
+  expect(notices).toMatchObject([{ title: 'Your answer may not have arrived', body }])
   // Also while the pause is told to the service.
   await desktop.clock.pass(60_000)
   expect(notices).toHaveLength(1)

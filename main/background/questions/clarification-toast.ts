@@ -16,7 +16,7 @@ interface ClarificationActivation {
 }
 
 export const CLARIFICATION_TITLE = 'Vyn AI needs your answer'
-export const UNSENT_TITLE = 'Your answer was not sent'
+export const UNSENT_TITLE = 'Your answer may not have arrived'
 
 /** As much of the question as a notification holds. */
 export const clarificationBody = ({ prompt }: Pick<BackgroundClarification, 'prompt'>): string =>
