@@ -85,7 +85,11 @@ export const serveApprovals = (requests: Requests, options: ApprovalRequestsOpti
   const openNative = async (requestId: string): Promise<void> => {
     const session = currentSession()
     if (!session) throw new Error('Sign in to view this native request.')
-    const document = await inbox.nativeDocument(requestId)
+    const document = await inbox.nativeDocument(requestId).catch(failure => {
+      const reviewed = coordinator.documentOf(requestId)
+      if (!reviewed) throw failure
+      return reviewed
+    })
     const active = currentSession()
     if (!active || !sameEnterpriseIdentity(session, active)) throw new Error('The signed-in approval session changed.')
     await options.opener.url(nativeDocumentUrl(session.siteUrl, document))

@@ -1,6 +1,6 @@
 // Approvals as the page finds them: with a session of this machine's workspace, a window, a screen and the voice service.
 
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -256,6 +256,13 @@ it('settles a decision of the last start, without naming its request before', as
   await vi.waitFor(() =>
     expect(first.runtime.inbox.status().items.map(item => item.requestId)).not.toContain(requestId),
   )
+})
+
+it('says once that the record of earlier decisions can no longer be read', async () => {
+  const { ask } = await start()
+  await writeFile(join(folder, 'native-approval-recovery.json'), '{"version":1,"encr')
+  await expect(ask('approvalReviewRecoveries')).rejects.toThrow('Check in the native application')
+  expect(await ask('approvalReviewRecoveries')).toEqual([])
 })
 
 it('goes on when the proof of the same account is renewed, with earlier decisions too', async () => {

@@ -112,7 +112,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
       new ApiClient({ http, clock, log, vynApiUrl: () => config().vynApiUrl }, { routeFallback: false }),
     now: () => clock.now(),
   })
-  const journal = new ApprovalJournalStore(file('native-approval-recovery.json'), vault, facts.os)
+  const journal = new ApprovalJournalStore(file('native-approval-recovery.json'), vault, facts.os, log)
   const recoveries = new ApprovalRecoveries({ currentSession, source, journal, deciding: () => coordinator.deciding })
 
   /** A due proof is renewed before anybody waits for the voice. */

@@ -1,6 +1,7 @@
 import type { Os, Vault } from '../../platform/index.ts'
 import { fields, isRecord, z } from '../../shared/checks.ts'
-import type { StateFile } from '../core/index.ts'
+import { errorName, type Log, type StateFile } from '../core/index.ts'
+import type { NativeDocument } from './native-document.ts'
 import { type ApprovalIdentity, approvalIdentity } from './records/records.ts'
 import { approvalDigest, approvalUuid, text, textOrEmpty, utcTime } from './records/texts.ts'
 
@@ -19,6 +20,8 @@ export interface ApprovalAttempt {
   reason: string
   /** When the confirmation ended that it was sent with: the site makes it before that time or never. */
   expiresAt: string
+  /** What it was about. Entries of earlier versions don't tell. */
+  document?: NativeDocument | undefined
 }
 
 /** The decisions that were stored can't be read any more, and have been put aside. */
@@ -39,22 +42,19 @@ const texts = z.object({
   actionLabel: text(240),
   reason: textOrEmpty(2_000),
   expiresAt: utcTime.default(LONG_AGO),
+  document: z.object({ doctype: text(140), name: text() }).optional(),
 })
 
 const attempt = (value: unknown): ApprovalAttempt => {
   const { key, identity, challengeId, actionId } = fields(value)
   const read = texts.safeParse(value)
   if (!read.success) throw new Error('Invalid stored approval.')
-  const { requestId, actionLabel, reason, expiresAt } = read.data
   return {
     key: approvalUuid(key),
     identity: approvalIdentity(identity),
-    requestId,
     challengeId: approvalUuid(challengeId),
     actionId: approvalDigest(actionId),
-    actionLabel,
-    reason,
-    expiresAt,
+    ...read.data,
   }
 }
 
@@ -71,6 +71,7 @@ export class ApprovalJournalStore {
     private readonly file: StateFile,
     private readonly vault: Vault,
     private readonly os: Os,
+    private readonly log: Log,
   ) {}
 
   find(identity: ApprovalIdentity, requestId: string): Promise<ApprovalAttempt | undefined> {
@@ -111,9 +112,12 @@ export class ApprovalJournalStore {
     if (!(await this.vault.available()))
       throw new Error('Native approval recovery requires the operating system credential store.')
     try {
-      return await this.read(stored.text)
-    } catch {
+      const attempts = await this.read(stored.text)
+      if (attempts.length === 0) await this.file.remove()
+      return attempts
+    } catch (failure) {
       // Written with a key that the keyring no longer has, or damaged: it would keep every request from being decided.
+      this.log('warn', 'Native approval record put aside', { name: errorName(failure) })
       await this.file.putAside()
       throw new JournalLostError()
     }

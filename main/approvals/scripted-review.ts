@@ -55,7 +55,7 @@ export class ScriptedReviews {
 
   journal(): ApprovalJournalStore {
     const file = new StateFile(join(this.folder, 'native-approval-recovery.json'))
-    return new ApprovalJournalStore(file, this.platform.vault, 'linux')
+    return new ApprovalJournalStore(file, this.platform.vault, 'linux', log)
   }
 
   /** A start of the application: another one finds the same files. */

@@ -149,6 +149,13 @@ it('says why a review was closed, and still has its reason when the request is o
   expect(reason()).toBe('')
 })
 
+it('says that earlier decisions can no longer be read', async () => {
+  const { approvalManual } = createBridge()
+  approvalManual.recoveries.mockRejectedValue(new Error('Check in the native application.'))
+  await open({ approvalManual })
+  expect((await screen.findByRole('alert')).textContent).toBe('Check in the native application.')
+})
+
 it('offers no way to close a review whose decision is on its way', async () => {
   await open()
   tell({ type: 'state', state: { ...review, phase: 'submitting' } })

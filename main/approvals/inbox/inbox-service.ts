@@ -5,6 +5,7 @@ import { hasOnlyKeys, isRecord } from '../../../shared/checks.ts'
 import type { Clock } from '../../core/index.ts'
 import { approvalPreferenceScope, type DesktopSession } from '../../identity/index.ts'
 import { approvalKinds, type NativeApprovalConnection, type NativeApprovalSource } from '../connection.ts'
+import type { NativeDocument } from '../native-document.ts'
 import type { ApprovalRequest } from '../records/records.ts'
 import { voiceActions } from '../words/spoken-grammar.ts'
 import { nativeApprovalSummary } from '../words/summary.ts'
@@ -46,10 +47,6 @@ const isSetting = (value: unknown): value is Partial<ApprovalAlertSettings> =>
   hasOnlyKeys(value, ['enabled', 'automaticSpokenPrompts']) &&
   Object.values(value).every(setting => typeof setting === 'boolean')
 
-type NativeDocument = Pick<ApprovalRequest['summary'], 'doctype' | 'name'>
-
-const documentOf = ({ summary: { doctype, name } }: ApprovalRequest): NativeDocument => ({ doctype, name })
-
 const versionOf = ({ request_id, request_digest, document_digest, policy_digest }: ApprovalRequest): string =>
   [request_id, request_digest, document_digest, policy_digest].join(':')
 
@@ -60,8 +57,6 @@ export class ApprovalInboxService {
   /** Moves with every session: what began before it changes nothing any more. */
   private generation = 0
   private requests = new Map<string, ApprovalRequest>()
-  /** Of every request that was listed for this account: one that was just decided on is asked for once more. */
-  private readonly documents = new Map<string, NativeDocument>()
   private readonly notified = new RecentSet(MAX_NOTIFIED)
   private readonly wakes = new RecentSet(MAX_WAKES)
   private connection: NativeApprovalConnection | null = null
@@ -109,7 +104,6 @@ export class ApprovalInboxService {
     this.stopTimer?.()
     this.stopTimer = null
     this.requests.clear()
-    this.documents.clear()
     this.notified.clear()
     this.wakes.clear()
     dismissNotifications()
@@ -212,16 +206,11 @@ export class ApprovalInboxService {
     return refreshing
   }
 
-  /** The document of a request that was listed, as the site names it now or did then. */
+  /** The document of a listed request, as the site names it now. */
   async nativeDocument(requestId: string): Promise<NativeDocument> {
-    const listed = this.documents.get(requestId)
-    if (!listed) throw new Error('Refresh the native approval inbox before opening this request.')
-    if (!this.requests.has(requestId)) return listed
-    try {
-      return documentOf(await (await this.options.source.open()).detail(requestId))
-    } catch {
-      return listed // The site no longer answers for a request that has been decided on.
-    }
+    if (!this.requests.has(requestId)) throw new Error('Refresh the native approval inbox before opening this request.')
+    const { summary } = await (await this.options.source.open()).detail(requestId)
+    return { doctype: summary.doctype, name: summary.name }
   }
 
   dispose(): void {
@@ -315,7 +304,6 @@ export class ApprovalInboxService {
     const { canNotify, notify, offerAutomatic } = this.options
     const { background_push, decisions_available } = connection.capabilities
     this.requests = requests
-    for (const request of requests.values()) this.documents.set(request.request_id, documentOf(request))
     const all = [...requests.values()]
     let message = 'No pending native requests are available to you.'
     if (all.length > 0) message = 'Current requests you are permitted to review.'

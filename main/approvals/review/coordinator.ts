@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ApprovalReviewPhase, ApprovalReviewState } from '../../../shared/approvals.ts'
 import { withoutHiddenCharacters } from '../../../shared/assistant/index.ts'
 import { isUsableReason } from '../connection.ts'
+import type { NativeDocument } from '../native-document.ts'
 import type { ApprovalDetail } from '../records/records.ts'
 import { sameApprovalIdentity, sameApprovalRequest } from '../records/same.ts'
 import { automaticApprovalAvailable } from '../words/automatic.ts'
@@ -52,6 +53,12 @@ export class ApprovalReviewCoordinator {
 
   assertFree(): void {
     if (this.isOpen) throw new Error('Finish the current approval review first.')
+  }
+
+  /** What the last review was about: a request that has been decided on is no longer listed. */
+  documentOf(requestId: string): NativeDocument | undefined {
+    const { attempt, detail, state } = this.active ?? {}
+    return state?.requestId === requestId ? (detail?.summary ?? attempt?.document) : undefined
   }
 
   /** The key of the decision that is on its way. */

@@ -20,6 +20,8 @@ export interface DecisionOptions {
  */
 const LATE_MS = 10 * 60_000
 
+const UNCERTAIN = 'The native decision response is uncertain. Check its receipt before taking another action.'
+
 const attemptOf = (challenge: ApprovalChallenge): ApprovalAttempt => ({
   key: randomUUID(),
   identity: challenge.identity,
@@ -29,6 +31,7 @@ const attemptOf = (challenge: ApprovalChallenge): ApprovalAttempt => ({
   actionLabel: challenge.action_label,
   reason: challenge.reason,
   expiresAt: challenge.expires_at,
+  document: { doctype: challenge.request.summary.doctype, name: challenge.request.summary.name },
 })
 
 /**
@@ -59,10 +62,7 @@ export class ApprovalDecisions {
     } catch (failure) {
       if (failure instanceof DecisionNotSentError) return this.endUnsent(review, attempt, failure)
       if (failure instanceof DecisionRefusedError) return this.endRefused(review, attempt, failure)
-      this.endUncertain(
-        review,
-        'The native decision response is uncertain. Check its receipt before taking another action.',
-      )
+      this.endUncertain(review, UNCERTAIN)
       return
     }
     if (matchesApprovalReceipt(attempt, receipt)) await this.complete(review, attempt, receipt)
@@ -138,7 +138,10 @@ export class ApprovalDecisions {
     await this.forget(attempt)
     this.note(review, 'not found')
     if (!review.isUncertain) return
-    review.attempt = null
+    const { state } = review
+    const { document, requestId } = attempt
+    state.requestId = requestId
+    if (state.summary === '') state.summary = document ? `${document.doctype} ${document.name}.` : `${requestId}.`
     review.finish('manual', message)
   }
 
@@ -195,7 +198,7 @@ export class ApprovalDecisions {
     if (receipt?.outcome === 'completed' && matchesApprovalReceipt(attempt, receipt))
       return this.complete(review, attempt, receipt)
     if (receipt?.outcome !== 'not_found') {
-      this.endUncertain(review, safeMessage(refusal, 'The native decision response is uncertain.'))
+      this.endUncertain(review, UNCERTAIN)
       return
     }
     await this.forget(attempt)
