@@ -157,6 +157,7 @@ export const createBackgroundAiRuntime = (requests: Requests, options: Backgroun
       sendEvent(getWindow, 'backgroundAiNavigate')
     },
     clock,
+    log,
   })
 
   /** A session that can't be had yet, for want of a network say, is tried for again as long as work waits for it. */

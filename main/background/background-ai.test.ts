@@ -200,6 +200,10 @@ it('asks each question once for each of its revisions, and again only what was n
   expect(await status()).toMatchObject({ state: 'active', pendingClarifications: 1 })
   expect(notices).toMatchObject([{ title: 'Vyn AI needs your answer', body: 'Which project is it for?' }])
   expect(desktop.file.content.notifications).toMatchObject([{ tag, presentedAt: desktop.clock.now() }])
+  expect(desktop.log.mock.calls).toEqual([
+    ['warn', 'Vyn AI could not ask its questions in the background', { name: 'Error' }],
+    ['info', 'A question of Vyn AI was shown in the background', { chatId: expect.any(Number) }],
+  ])
 
   await desktop.clock.pass(30_000)
   expect(platform.notifications.show).toHaveBeenCalledTimes(2)

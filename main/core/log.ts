@@ -1,7 +1,10 @@
 type LogLevel = 'error' | 'warn' | 'info'
 export type Log = (level: LogLevel, message: string, context?: Record<string, unknown>) => void
 
-/** Whatever stands under a key that contains one of these words is never written. */
+/**
+ * Whatever stands under a key that contains one of these words is never written. What ended badly is told by other keys:
+ * `exit`, `reason`, `errorNumber`.
+ */
 const redactedKeys = /password|pwd|secret|token|authorization|cookie|code/i
 
 const redact = (value: unknown): unknown => {

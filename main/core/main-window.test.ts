@@ -66,7 +66,7 @@ describe('the main window', () => {
     await quiet()
     expect(window.state.visible).toBe(true)
     expect(log).toHaveBeenCalledWith('error', 'Orvanta renderer failed to load', {
-      errorCode: expect.any(Number),
+      errorNumber: expect.any(Number),
       errorDescription: expect.any(String),
       validatedURL: 'app://bundle/index.html',
     })

@@ -143,7 +143,7 @@ export class MainWindow {
     window.on('loadFailed', ({ code, description, url, mainFrame }) => {
       if (mainFrame)
         log('error', 'Orvanta renderer failed to load', {
-          errorCode: code,
+          errorNumber: code,
           errorDescription: description,
           validatedURL: url,
         })
@@ -153,7 +153,7 @@ export class MainWindow {
       log('error', 'Orvanta preload script failed to load', { preloadPath: path, message }),
     )
     window.on('crashed', ({ reason, exitCode }) => {
-      log('error', 'Orvanta renderer process ended unexpectedly', { reason, exitCode })
+      log('error', 'Orvanta renderer process ended unexpectedly', { reason, exit: exitCode })
       void this.recover(window)
     })
     window.on('unresponsive', () => log('warn', 'Orvanta renderer became unresponsive'))

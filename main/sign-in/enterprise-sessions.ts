@@ -305,7 +305,7 @@ export class EnterpriseSessions {
       const wasInVain = inVain?.token === session.token && clock.now() < inVain.until
       if (!refusesDevice(failure) || wasInVain) throw failure
       log('info', 'Vyn rejected the Enterprise device proof; rotating the ERP device session', {
-        code: failure.code,
+        reason: failure.code,
       })
     }
     const rotated = await this.rotateEnterpriseDeviceSession(session, hold)
@@ -352,7 +352,7 @@ export class EnterpriseSessions {
       const reason = rotated ? failure.cause : failure
       log('warn', 'Enterprise Vyn AI proof was not attached', {
         status: failureStatus(reason),
-        code: reason instanceof VynApiError ? reason.code : undefined,
+        reason: reason instanceof VynApiError ? reason.code : undefined,
         name: errorName(reason),
       })
     } finally {

@@ -28,6 +28,7 @@ it('keeps the session in memory alone, and removes a stored one, without credent
   await bench.store.saveSession(session)
   expect(await bench.readFile()).toEqual({ deviceId: session.deviceId })
   expect(bench.logged).toEqual([
+    'The saved sign-in waits: platform credential encryption is unavailable',
     'Orvanta kept this session in memory only because platform credential encryption is unavailable',
   ])
 })
@@ -39,6 +40,7 @@ it('finds no session in a damaged file or behind a lost key, and can store one a
   bench.secrets.key = 'second'
   expect(await bench.stored()).toBeNull()
   expect(await bench.readFile()).toEqual(before)
+  expect(bench.logged).toEqual(['The saved sign-in could not be decrypted'])
   for (const text of ['{"deviceId":', '[]', '']) {
     await bench.writeFile(text)
     expect(await bench.stored()).toBeNull()

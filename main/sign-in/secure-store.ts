@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Vault } from '../../platform/index.ts'
 import { type Fields, fields, isRecord, parseJson, UUID_V4_PATTERN } from '../../shared/checks.ts'
-import type { Clock, Log, StateFile } from '../core/index.ts'
+import { type Clock, errorName, type Log, type StateFile } from '../core/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import { matching } from './session-rules.ts'
 
@@ -78,7 +78,11 @@ export class SecureStore {
   /** The stored session as it was saved, if it can still be used or renewed. Never removes anything. */
   async restoreSession(): Promise<DesktopSession | null> {
     const { encryptedSession } = await this.file.exclusive(() => this.read())
-    if (typeof encryptedSession !== 'string' || !(await this.vault.available())) return null
+    if (typeof encryptedSession !== 'string') return null
+    if (!(await this.vault.available())) {
+      this.log('warn', 'The saved sign-in waits: platform credential encryption is unavailable')
+      return null
+    }
     const session = await this.decrypt(encryptedSession)
     if (!session) return null
     const now = this.clock.now()
@@ -95,8 +99,9 @@ export class SecureStore {
     try {
       const session = parseJson(await this.vault.decrypt(Buffer.from(encoded, 'base64')))
       return isStoredSession(session) ? session : null
-    } catch {
+    } catch (failure) {
       // Another user's or a replaced key: the session is lost, and signing in writes a new one.
+      this.log('warn', 'The saved sign-in could not be decrypted', { name: errorName(failure) })
       return null
     }
   }

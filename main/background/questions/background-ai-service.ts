@@ -10,7 +10,7 @@ import { hasControlCharactersInLines, isNonBlankText } from '../../../shared/che
 import { once } from '../../../shared/once.ts'
 import type { BackgroundAiNavigation } from '../../../shared/opened-targets.ts'
 import type { VynAiService } from '../../assistant/index.ts'
-import type { Clock } from '../../core/index.ts'
+import { type Clock, errorName, type Log } from '../../core/index.ts'
 import { backgroundScope, type DesktopSession } from '../../identity/index.ts'
 import type { VynAiAccess } from '../../session/index.ts'
 import {
@@ -55,6 +55,7 @@ interface BackgroundAiServiceOptions {
   dismiss(tag: string): boolean
   navigate(target: BackgroundAiNavigation): void
   clock: Clock
+  log: Log
 }
 
 /**
@@ -77,6 +78,8 @@ export class BackgroundAiService {
   /** The answers that are not known to have arrived, by their notifications. */
   private readonly unsent = new Map<string, string>()
   private disposed = false
+  /** The last look for questions has failed, and the log tells of it. */
+  private failing = false
   private pendingCount = 0
   private message: string | undefined
   private state: 'off' | 'connecting' | 'active' | 'paused' | 'offline' = 'off'
@@ -352,8 +355,15 @@ export class BackgroundAiService {
       } else if (this.closeQuestions()) await this.save()
       this.state = works ? 'active' : 'paused'
       this.message = undefined
-    } catch {
+      this.failing = false
+    } catch (failure) {
       if (this.generation === generation) {
+        // The next look may fail as well, and the one after it.
+        if (!this.failing)
+          this.options.log('warn', 'Vyn AI could not ask its questions in the background', {
+            name: errorName(failure),
+          })
+        this.failing = true
         this.state = 'offline'
         this.message = this.data.pausePending ? PAUSED_HERE : 'Background AI will reconnect automatically.'
       }
@@ -415,7 +425,7 @@ export class BackgroundAiService {
 
   /** Shows a question once for each of its revisions, and again after a pause. */
   private async present(question: BackgroundClarification, scope: string, generation: number): Promise<void> {
-    const { clock, show, showUnsent } = this.options
+    const { clock, log, show, showUnsent } = this.options
     const known = this.data.notifications.find(
       one => one.scope === scope && one.clarificationId === question.id && one.revision === question.revision,
     )
@@ -440,6 +450,7 @@ export class BackgroundAiService {
     this.assertCurrent(scope, generation)
     const unsent = this.unsent.get(binding.tag)
     await (unsent === undefined ? show(binding, question) : showUnsent(binding, unsent))
+    log('info', 'A question of Vyn AI was shown in the background', { chatId: binding.chatId })
     this.assertCurrent(scope, generation)
     binding.presentedAt = clock.now()
     await this.save()

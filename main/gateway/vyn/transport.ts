@@ -120,7 +120,7 @@ export class VynTransport {
     }
     const status = answer?.status
     const failure = vynFailure(body, status)
-    this.log('warn', 'Vyn API request failed', { path, status, code: failure.code })
+    this.log('warn', 'Vyn API request failed', { path, status, reason: failure.code })
     if (status === 401 && isVynFailure(body)) throw new SessionExpiredError()
     if (status === 403) throw new PermissionDeniedError(failure.message)
     throw failure
