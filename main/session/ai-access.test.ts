@@ -134,11 +134,38 @@ describe('a workspace without a proof', () => {
     expect(parts.broker.active?.vyn?.source).toBe('enterprise')
   })
 
+  it('asks for nothing more once the application ends', async () => {
+    const { auth, broker, clock, logged } = await workspace(null)
+    auth.vynAiProofIsLate = true
+    await broker.close()
+    await clock.pass(DAY)
+    expect(auth.calls).toEqual([])
+    expect(logged.filter(line => line.includes('deferred')).length).toBeLessThan(3)
+    expect(clock.waits).toEqual([])
+  })
+
   it('stops trying at sign-out', async () => {
     const { broker, clock } = await workspace(null)
     await broker.logout()
     expect(clock.waits).toEqual([])
   })
+})
+
+it('holds a request back while a new proof costs the token of the workspace, and only then', async () => {
+  const { auth, broker, proofs } = await workspace(30 * MINUTE)
+  const old = broker.active
+  if (!old) throw new Error('not signed in')
+  let give: (outcome: Outcome) => void = () => {}
+  auth.answer = () => new Promise(resolve => (give = resolve))
+  const renewal = proofs.refreshVynAiSession(old)
+  expect(await broker.upToDateSession()).toBe(old)
+  auth.replacesToken = true
+  const held = broker.upToDateSession()
+  await quiet()
+  give('both')
+  await renewal
+  expect((await held)?.token).not.toBe(old.token)
+  expect(await held).toBe(broker.active)
 })
 
 it('answers a refused assistant connection with a new proof, then only with a reconciliation', async () => {

@@ -33,10 +33,7 @@ export interface VynAiAccess {
 export type RealtimeOwner = 'background-ai' | 'native-approvals'
 
 interface ProofServices {
-  auth: Pick<
-    AuthService,
-    'vynAiProofIsLate' | 'refreshVynAiProof' | 'renewVynAiProofByExchange' | 'persistRefreshedVynAiProof'
-  >
+  auth: Pick<AuthService, 'vynAiProofIsLate' | 'refreshVynAiProof' | 'renewVynAiProofByExchange'>
   realtime: Pick<
     RealtimeService,
     | 'reconnectEnterpriseVynAi'
@@ -192,8 +189,8 @@ export class AssistantProofUpkeep {
     }
   }
 
-  private async publishEnterpriseVynProof(expected: DesktopSession, renewed: DesktopSession): Promise<DesktopSession> {
-    const { auth, realtime } = this.services
+  private publishEnterpriseVynProof(expected: DesktopSession, renewed: DesktopSession): DesktopSession {
+    const { realtime } = this.services
     if (this.broker.active !== expected || !renewed.vyn || !sameEnterpriseIdentity(expected, renewed))
       throw sessionChanged()
     // The exchange may have had to replace the workspace's own token too; then everyone needs the new record.
@@ -202,7 +199,6 @@ export class AssistantProofUpkeep {
     else this.broker.publishRenewedSession(expected, renewed)
     this.noteRealtimeRetry(renewed)
     if (proofOnly) realtime.reconnectEnterpriseVynAi(renewed)
-    await auth.persistRefreshedVynAiProof(renewed)
     return renewed
   }
 
@@ -217,7 +213,7 @@ export class AssistantProofUpkeep {
     try {
       await this.broker.changeCredentials(session, async current => {
         const renewed = await auth.renewVynAiProofByExchange(current)
-        if (this.broker.active === current) await this.publishEnterpriseVynProof(current, renewed)
+        if (this.broker.active === current) this.publishEnterpriseVynProof(current, renewed)
       })
     } catch (failure) {
       if (force) throw failure
@@ -237,6 +233,8 @@ export class AssistantProofUpkeep {
   private scheduleRecovery(attempt: number): void {
     this.stopRecovery?.()
     this.stopRecovery = null
+    // What an ending application asks for fails at once, and would be asked for again without a pause.
+    if (this.broker.closing) return
     const session = this.broker.active
     const late = this.services.auth.vynAiProofIsLate
     if (session?.backend !== 'erpnext' || (session.vyn && !late)) return

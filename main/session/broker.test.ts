@@ -100,12 +100,10 @@ describe('restoring in the background', () => {
   })
 })
 
-it.each<[string, 'vyn' | 'erpnext', string, string[]]>([
-  ['another user', 'vyn', 'bea', ['discard ada']],
-  ['another workspace user', 'erpnext', 'bea', ['discard ada']],
-  // The workspace gives its record of the device a new token, and that one must live.
-  ['the same workspace user', 'erpnext', 'ada', []],
-])('a session kept without a network is revoked when %s signs in', async (_who, backend, user, discarded) => {
+it.each<['vyn' | 'erpnext', string]>([
+  ['vyn', 'bea'],
+  ['erpnext', 'ada'],
+])('a session kept without a network is revoked when somebody signs in (%s, %s)', async (backend, user) => {
   const { auth, broker, signIn } = scriptedSession()
   auth.file = auth.issue(backend, 'ada')
   auth.answer = () => 'network'
@@ -113,8 +111,21 @@ it.each<[string, 'vyn' | 'erpnext', string, string[]]>([
   expect(await broker.restoreInBackground()).toBeNull()
   auth.answer = () => 'ok'
   await signIn(auth.issue(backend, user))
-  expect(auth.calls).toEqual(['restore', 'restore', 'signIn', ...discarded])
+  expect(auth.calls).toEqual(['restore', 'restore', 'signIn', 'discard ada'])
   expect(auth.file).toBe(broker.active)
+})
+
+it('a page that asks for a kept session while somebody signs in still hears that it is kept', async () => {
+  const { auth, broker, signIn } = scriptedSession()
+  auth.file = auth.issue('vyn', 'ada')
+  auth.answer = () => 'network'
+  await expect(broker.restore()).rejects.toThrow('You are still signed in')
+  const answer = holdBack(auth, 'signIn')
+  const refused = expect(signIn(auth.issue('vyn', 'bea'))).rejects.toThrow('offline')
+  await expect(broker.restore()).rejects.toThrow('You are still signed in')
+  await answer('network')
+  await refused
+  expect((await broker.restore())?.user.id).toBe('ada')
 })
 
 describe('two sign-ins side by side', () => {
@@ -174,6 +185,17 @@ describe('renewing', () => {
     broker.afterSleep()
     await clock.pass(MINUTE)
     expect(auth.calls).toEqual(['signIn', 'refresh'])
+  })
+
+  it('keeps through a sleep that a refused credential was to be renewed within a minute', async () => {
+    const { auth, broker, clock, signIn } = scriptedSession()
+    await signIn(auth.issue('vyn', 'ada'))
+    auth.answer = () => 'network'
+    await expect(broker.active && broker.renewRefused(broker.active)).rejects.toThrow('offline')
+    auth.answer = () => 'ok'
+    broker.afterSleep()
+    await clock.pass(MINUTE)
+    expect(auth.calls).toEqual(['signIn', 'refresh', 'refresh'])
   })
 
   it.each([

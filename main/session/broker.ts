@@ -23,7 +23,7 @@ type SessionEnd = 'expired' | 'logout'
 export type SessionObserver = (session: DesktopSession | null, reason?: SessionEnd) => void
 
 interface BrokerServices {
-  auth: Pick<AuthService, 'restore' | 'kept' | 'refresh' | 'logout' | 'discard' | 'close'>
+  auth: Pick<AuthService, 'restore' | 'kept' | 'refresh' | 'logout' | 'discard' | 'close' | 'replacesToken'>
   api: Pick<ApiClient, 'configure'>
   realtime: Pick<RealtimeService, 'connect' | 'disconnect' | 'reconnectEnterpriseVynAi'>
   dashboardCache: Pick<DashboardCache, 'clear'>
@@ -72,8 +72,11 @@ export class SessionBroker {
   private readonly signIns = new Set<Promise<unknown>>()
   /** A page came while somebody was signing in elsewhere, and was told of nobody. */
   private pageMissedSignIn = false
+  /** A stored session waits until its server can be reached. */
+  private unreached = false
   private renewal: { expected: DesktopSession; promise: Promise<DesktopSession> } | null = null
-  private stopRenewalTimer: Stop | null = null
+  /** `asked` for a renewal that comes however long the token would still last. */
+  private renewalTimer: { stop: Stop; asked: boolean } | null = null
   /** The active record's credentials, with the time at which a server gave them; undefined for restored ones. */
   private grants = new Map<string | undefined, number | undefined>()
   /** The sign-outs and expiries that still clean up. */
@@ -91,6 +94,10 @@ export class SessionBroker {
 
   get generation(): number {
     return this.sessionGeneration
+  }
+
+  get closing(): boolean {
+    return this.closed
   }
 
   observe(observer: SessionObserver): Stop {
@@ -139,10 +146,7 @@ export class SessionBroker {
     if (shown) this.takeAlong(session)
     else if (this.pageMissedSignIn) this.tellScreens(session)
     // Two sign-ins ran side by side. The later one counts, whichever of them was the last to write the file.
-    // A workspace that knows the device already gives its record a new token, which must live.
-    const sameRecord =
-      previous && sameEnterpriseIdentity(previous, session) && previous.deviceRecord === session.deviceRecord
-    if (previous && !sameRecord) void this.discard(previous)
+    if (previous) void this.discard(previous)
     return answer
   }
 
@@ -160,6 +164,7 @@ export class SessionBroker {
 
   private activate(session: DesktopSession): RendererSession {
     this.sessionGeneration++
+    this.unreached = false
     this.session = session
     this.noteGrants(session, this.services.clock.now())
     this.notify()
@@ -170,13 +175,13 @@ export class SessionBroker {
 
   /**
    * For a page. While a sign-in runs it gets nothing, since both would renew and store what they found, and hears of
-   * the new session when that is there. Rejects with `SessionNotReachedError` when it may be tried again.
+   * the new session when that is there; that a session is kept stays true meanwhile. Rejects with `SessionNotReachedError` when it may be tried again.
    */
   restore(): Promise<RendererSession | null> {
     if (this.session) return Promise.resolve(toRendererSession(this.session))
     if (this.signIns.size > 0) {
       this.pageMissedSignIn = true
-      return Promise.resolve(null)
+      return this.unreached ? Promise.reject(new SessionNotReachedError()) : Promise.resolve(null)
     }
     this.pageWaits = true
     return this.joinRestoration()
@@ -217,7 +222,9 @@ export class SessionBroker {
       this.services.api.configure(restored)
       this.scheduleRenewal()
       this.notify()
-      if (!restored && (await this.services.auth.kept())) throw new SessionNotReachedError()
+      const kept = restored ? null : await this.services.auth.kept()
+      if (this.sessionGeneration === generation) this.unreached = kept !== null
+      if (kept) throw new SessionNotReachedError()
     }
     return this.session && toRendererSession(this.session)
   }
@@ -279,6 +286,7 @@ export class SessionBroker {
   async upToDateSession(): Promise<DesktopSession | null> {
     try {
       await this.renewal?.promise
+      if (this.services.auth.replacesToken) await this.enterpriseCredentials
     } catch (failure) {
       if (failure instanceof SessionExpiredError) throw failure
     }
@@ -313,6 +321,7 @@ export class SessionBroker {
     const previous = this.session
     this.sessionGeneration++
     this.endings++
+    this.unreached = false
     this.stopTimer()
     this.session = null
     this.notify(reason)
@@ -441,15 +450,17 @@ export class SessionBroker {
     const delay = retryDelay ?? this.renewalDelay(this.session)
     if (delay === null) return
     const wait = Math.min(Math.max(delay, SHORTEST_WAIT), LONGEST_WAIT)
-    this.stopRenewalTimer = this.services.clock.after(wait, () => {
-      this.stopRenewalTimer = null
-      void this.renewWhenDue(retryDelay !== undefined)
+    const asked = retryDelay !== undefined
+    const stop = this.services.clock.after(wait, () => {
+      this.renewalTimer = null
+      void this.renewWhenDue(asked)
     })
+    this.renewalTimer = { stop, asked }
   }
 
   /** Timers stand still while the computer sleeps, and the session runs out all the same. */
   afterSleep(): void {
-    const isDue = this.session !== null && this.renewalDelay(this.session) === 0
+    const isDue = this.renewalTimer?.asked || (this.session !== null && this.renewalDelay(this.session) === 0)
     // The network needs a moment to come back.
     this.scheduleRenewal(isDue ? AFTER_SLEEP_DELAY : undefined)
   }
@@ -486,8 +497,8 @@ export class SessionBroker {
   }
 
   private stopTimer(): void {
-    this.stopRenewalTimer?.()
-    this.stopRenewalTimer = null
+    this.renewalTimer?.stop()
+    this.renewalTimer = null
   }
 
   // --- Telling one record from the next ---

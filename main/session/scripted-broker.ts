@@ -21,6 +21,7 @@ export type Call = 'signIn' | 'restore' | 'refresh' | 'revoke' | 'proof' | 'exch
 class ScriptedAuth {
   file: DesktopSession | null = null
   vynAiProofIsLate = false
+  replacesToken = false
   readonly calls: string[] = []
   /** Every time a credential was sent that its owner had already seen replaced. */
   readonly misuses: string[] = []
@@ -134,10 +135,6 @@ class ScriptedAuth {
     return this.renewProof(session, 'exchange')
   }
 
-  async persistRefreshedVynAiProof(session: DesktopSession): Promise<void> {
-    this.file = session
-  }
-
   private async renewProof(session: DesktopSession, call: Call): Promise<DesktopSession> {
     const { stretch } = this
     this.use(session.token)
@@ -146,7 +143,9 @@ class ScriptedAuth {
     if (outcome === 'rotated') throw new DeviceSessionRotatedError(this.replace(session, stretch), new Error('offline'))
     if (stretch !== this.stretch) throw new SessionEndedError()
     if (session.vyn) this.replaced.add(session.vyn.access_token)
-    return { ...(outcome === 'both' ? this.replace(session, stretch) : session), vyn: this.enterpriseProof() }
+    const current = outcome === 'both' ? this.replace(session, stretch) : session
+    this.file = { ...current, vyn: this.enterpriseProof() }
+    return this.file
   }
 
   private replace(session: DesktopSession, stretch: number): DesktopSession {

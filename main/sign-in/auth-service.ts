@@ -12,7 +12,7 @@ import {
   PASSWORD_AUTH_PROVIDERS,
   QR_AUTH_PROVIDERS,
 } from '../core/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
+import { type DesktopSession, sameEnterpriseIdentity } from '../identity/index.ts'
 import { VynApiError } from './auth-failures.ts'
 import { BrowserSignIn } from './browser-sign-in.ts'
 import { type DeviceDescriptor, describeDevice } from './device.ts'
@@ -169,12 +169,18 @@ export class AuthService {
     }
   }
 
-  /** For a session that was made but must not be used: revokes it and leaves `active`, or nothing, in the file. */
-  async discard(unwanted: DesktopSession, active: DesktopSession | null): Promise<void> {
+  /**
+   * For a session that nobody uses any more, or must not: revokes it and leaves `active`, or nothing, in the file. A
+   * workspace that knows the device already has given its record a new token, which must live.
+   */
+  async discard(given: DesktopSession, active: DesktopSession | null): Promise<void> {
+    const unwanted = this.keeper.recordOf(given)
+    const sameRecord =
+      active && sameEnterpriseIdentity(unwanted, active) && unwanted.deviceRecord === active.deviceRecord
     try {
       await this.keeper.replace(unwanted, active)
     } finally {
-      await this.revoke(unwanted)
+      await (sameRecord ? this.revokeProof(unwanted) : this.revoke(unwanted))
     }
   }
 
@@ -190,7 +196,12 @@ export class AuthService {
     return this.enterprise.proofIsLate
   }
 
-  /** The session with a renewed proof. Stored only by `persistRefreshedVynAiProof`, once it has been published. */
+  /** A workspace's requests wait: its token is replaced on the way to a new proof. */
+  get replacesToken(): boolean {
+    return this.enterprise.replacingToken
+  }
+
+  /** The session with a renewed proof, which is in the file already. */
   refreshVynAiProof(session: DesktopSession): Promise<DesktopSession> {
     return session.backend === 'vyn' ? this.refresh(session) : this.enterprise.refreshProof(session)
   }
@@ -198,12 +209,6 @@ export class AuthService {
   /** The same by a new exchange, however long the old proof would still last. */
   renewVynAiProofByExchange(session: DesktopSession): Promise<DesktopSession> {
     return session.backend === 'vyn' ? this.refresh(session) : this.enterprise.exchangeProof(session)
-  }
-
-  async persistRefreshedVynAiProof(session: DesktopSession): Promise<void> {
-    if (!storedEnterpriseVynTokens(session, this.outside.clock.now()))
-      throw new Error('Vyn AI did not return a valid Enterprise proof to persist.')
-    await this.keeper.proofRenewed(session)
   }
 
   private async loginToVyn(identifier: string, password: string): Promise<LoginOutcome> {
@@ -220,12 +225,16 @@ export class AuthService {
   }
 
   private async revoke(session: DesktopSession): Promise<void> {
+    await Promise.all([
+      this.revokeProof(session),
+      session.backend === 'vyn' ? undefined : this.enterprise.revoke(session),
+    ])
+  }
+
+  private revokeProof(session: DesktopSession): Promise<void> {
     const now = this.outside.clock.now()
     const native = session.backend === 'vyn'
-    await Promise.all([
-      this.vyn.revoke(native ? storedVynTokens(session, now) : storedEnterpriseVynTokens(session, now)),
-      native ? undefined : this.enterprise.revoke(session),
-    ])
+    return this.vyn.revoke(native ? storedVynTokens(session, now) : storedEnterpriseVynTokens(session, now))
   }
 
   private assertQrEnabled(): void {

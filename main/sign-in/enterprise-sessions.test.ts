@@ -125,9 +125,24 @@ describe('an assistant service that hangs', () => {
     const proven = bench.auth.refreshVynAiProof(session)
     answer.open()
     expect((await proven).vyn).toMatchObject({ access_token: 'access-1', source: 'enterprise' })
-    expect(await bench.stored()).toEqual(session)
+    expect(await bench.stored()).toEqual(await proven)
     expect(bench.servers.to('/auth/enterprise/exchange')).toHaveLength(1)
     expect(bench.clock.waits).toEqual([])
+  })
+
+  it('has its answer stored by an application that quits, or revoked with a sign-in that nobody wants', async () => {
+    const quitting = await signIn()
+    const closing = quitting.bench.auth.close()
+    quitting.answer.open()
+    await closing
+    expect((await quitting.bench.stored())?.vyn?.access_token).toBe('access-1')
+
+    const { bench, answer, session } = await signIn()
+    answer.open()
+    await expect.poll(async () => (await bench.stored())?.vyn).toBeDefined()
+    await bench.auth.discard(session, null)
+    expect(bench.servers.to('/auth/logout')).toHaveLength(1)
+    expect(await bench.stored()).toBeNull()
   })
 
   it('gives its answer to nobody after the sign-out', async () => {
@@ -209,23 +224,38 @@ describe('renewing a workspace session', () => {
 })
 
 describe("the assistant's proof", () => {
-  it('is stored only once it has been published, on the newest device token', async () => {
+  it.each([
+    ['renewed', '/auth/refresh', data(tokens(2)), 'refreshVynAiProof'],
+    ['exchanged', '/auth/enterprise/exchange', data({ tokens: tokens(2) }), 'renewVynAiProofByExchange'],
+  ] as const)('is stored before the application ends while it is being %s', async (_how, route, reply, renew) => {
     const bench = await createAuthBench()
     const session = await bench.signInToSite()
-    bench.servers.on('/auth/refresh', data(tokens(2)))
-    const proven = await bench.auth.refreshVynAiProof(session)
-    expect(proven).toMatchObject({ token: session.token, vyn: { access_token: 'access-2' } })
-    expect(await bench.stored()).toEqual(session)
+    const before = bench.servers.to(route).length
+    const answer = gated(reply)
+    bench.servers.on(route, answer.reply)
+    const proven = bench.auth[renew](session)
+    await expect.poll(() => bench.servers.to(route)).toHaveLength(before + 1)
+    const closing = bench.auth.close()
+    answer.open()
+    await closing
+    expect(await bench.stored()).toMatchObject({ token: session.token, vyn: { access_token: 'access-2' } })
+    await proven
+    await expect(bench.auth[renew](session)).rejects.toThrow('Orvanta is closing.')
+    expect(bench.servers.to(route)).toHaveLength(before + 1)
+  })
 
+  it('is stored on the newest device token', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    const answer = gated(data(tokens(2)))
+    bench.servers.on('/auth/refresh', answer.reply)
+    const proven = bench.auth.refreshVynAiProof(session)
+    await expect.poll(() => bench.servers.to('/auth/refresh')).toHaveLength(1)
     bench.servers.on('refresh_device_session', () => bench.grant(2))
     await bench.auth.refresh(session)
-    await bench.auth.persistRefreshedVynAiProof(proven)
+    answer.open()
+    await proven
     expect(await bench.stored()).toMatchObject({ token: deviceToken(2), vyn: { access_token: 'access-2' } })
-
-    await expect(bench.auth.persistRefreshedVynAiProof({ ...proven, vyn: undefined })).rejects.toThrow('to persist')
-    await bench.auth.logout(proven)
-    await expect(bench.auth.persistRefreshedVynAiProof(proven)).rejects.toThrow('session changed')
-    expect(await bench.stored()).toBeNull()
   })
 
   it('hands over the rotated session when the exchange fails after all', async () => {
@@ -270,6 +300,22 @@ describe("the assistant's proof", () => {
     const exchange = bench.auth.renewVynAiProofByExchange(session)
     await expect(exchange).rejects.toThrow('The workspace did not return a valid Vyn AI exchange.')
   })
+})
+
+it.each([
+  ['', 0, 'access-1'],
+  [', though it has run out since', 2 * 60 * MINUTE, 'access-8'],
+])('signing in again at the same workspace revokes the earlier proof%s', async (_name, later, revoked) => {
+  const bench = await createAuthBench()
+  const earlier = await bench.signInToSite()
+  await bench.clock.pass(later)
+  bench.servers.on('/auth/refresh', data(tokens(8)))
+  const session = await bench.signInToSite(data({ tokens: tokens(2) }))
+  await bench.auth.discard(earlier, session)
+  expect(bench.servers.to('/auth/logout').map(({ headers }) => headers.Authorization)).toEqual([`Bearer ${revoked}`])
+  // The workspace gives its record of the device a new token, and that one must live.
+  expect(bench.servers.to('revoke_device')).toEqual([])
+  expect(await bench.stored()).toEqual(session)
 })
 
 describe('signing out of a workspace', () => {

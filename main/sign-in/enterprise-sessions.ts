@@ -69,6 +69,8 @@ export class EnterpriseSessions {
   private late: { proof: Promise<DesktopSession>; hold: Hold } | null = null
   /** A new token that was refused like the one before it, and until when another isn't worth a try. */
   private inVain: { token: string; until: number } | null = null
+  /** While a new proof costs the device's token: the old one is dead, and the callers don't have the new one yet. */
+  replacingToken = false
 
   constructor(private readonly outside: EnterpriseSessionsDependencies) {}
 
@@ -96,9 +98,10 @@ export class EnterpriseSessions {
       return session
     }
     try {
+      // It replaces the token of a session that was kept, which must not be the price of a full disk.
+      await keeper.tryFile()
       const session = await keeper.exchanging(register)
-      // A proof that was given while the application ends must be in the file, or nobody could ever revoke it.
-      return await keeper.finishing(this.attachEnterpriseVynProofBestEffort(session, keeper.hold()))
+      return await this.attachEnterpriseVynProofBestEffort(session, keeper.hold())
     } catch (failure) {
       throw erpNextLoginError(failure)
     }
@@ -140,20 +143,20 @@ export class EnterpriseSessions {
     }
   }
 
-  /** A proof with new credentials; an assertion is spent only when the old one can't be renewed. Not stored. */
+  /** A proof with new credentials; an assertion is spent only when the old one can't be renewed. */
   async refreshProof(held: DesktopSession): Promise<DesktopSession> {
     const { keeper, clock } = this.outside
-    const session = stripInvalidEnterpriseVynProof(keeper.newestOf(held), clock.now())
     const { late } = this
     this.late = null
     if (late?.hold()) {
-      const { vyn } = await late.proof
-      return { ...session, vyn }
+      await late.proof
+      return keeper.newestOf(held)
     }
+    const session = stripInvalidEnterpriseVynProof(keeper.newestOf(held), clock.now())
     return this.proveWithRotation(session, keeper.hold(), (...given) => this.renewEnterpriseVynProof(...given))
   }
 
-  /** A proof from a new assertion, however long the old one would still last. Not stored. */
+  /** A proof from a new assertion, however long the old one would still last. */
   exchangeProof(held: DesktopSession): Promise<DesktopSession> {
     const { keeper, clock } = this.outside
     const session = stripInvalidEnterpriseVynProof(keeper.newestOf(held), clock.now())
@@ -263,23 +266,28 @@ export class EnterpriseSessions {
   }
 
   private async exchangeEnterpriseVynProof(session: DesktopSession, hold: Hold): Promise<DesktopSession> {
-    const { client, clock } = this.outside
+    const { client, clock, keeper } = this.outside
     const { provider, backend, tokenType, token, deviceRecord } = session
     const isDeviceSession = provider === 'erpnext' && backend === 'erpnext' && tokenType === 'Bearer'
     if (!isDeviceSession || !deviceBearer(token) || !exactText(deviceRecord, 240)) throw new SessionExpiredError()
     client.trustedVynEndpoints()
     const device = await this.outside.device()
-    const assertion = await this.mintEnterpriseAssertion(session)
-    const data = await client.vynPost('/auth/enterprise/exchange', { assertion, device })
-    const now = clock.now()
-    return this.withEnterpriseVynProof(session, nestedVynTokens(data, now), hold, new Date(now).toISOString())
+    return keeper.exchanging(async () => {
+      const assertion = await this.mintEnterpriseAssertion(session)
+      const data = await client.vynPost('/auth/enterprise/exchange', { assertion, device })
+      const now = clock.now()
+      return this.withEnterpriseVynProof(session, nestedVynTokens(data, now), hold, new Date(now).toISOString())
+    })
   }
 
   private async renewEnterpriseVynProof(session: DesktopSession, hold: Hold): Promise<DesktopSession> {
-    const tokens = storedEnterpriseVynTokens(session, this.outside.clock.now())
+    const { client, clock, keeper } = this.outside
+    const tokens = storedEnterpriseVynTokens(session, clock.now())
     if (tokens) {
       try {
-        return await this.withEnterpriseVynProof(session, await this.outside.client.refreshVynTokens(tokens), hold)
+        return await keeper.exchanging(async () =>
+          this.withEnterpriseVynProof(session, await client.refreshVynTokens(tokens), hold),
+        )
       } catch (failure) {
         if (!(failure instanceof SessionExpiredError)) throw failure
       }
@@ -308,12 +316,17 @@ export class EnterpriseSessions {
         reason: failure.code,
       })
     }
-    const rotated = await this.rotateEnterpriseDeviceSession(session, hold)
+    this.replacingToken = true
     try {
-      return await inTime(this.exchangeEnterpriseVynProof(rotated, hold))
-    } catch (failure) {
-      if (refusesDevice(failure)) this.inVain = { token: rotated.token, until: clock.now() + ROTATION_PAUSE_MS }
-      throw new DeviceSessionRotatedError(rotated, failure)
+      const rotated = await this.rotateEnterpriseDeviceSession(session, hold)
+      try {
+        return await inTime(this.exchangeEnterpriseVynProof(rotated, hold))
+      } catch (failure) {
+        if (refusesDevice(failure)) this.inVain = { token: rotated.token, until: clock.now() + ROTATION_PAUSE_MS }
+        throw new DeviceSessionRotatedError(rotated, failure)
+      }
+    } finally {
+      this.replacingToken = false
     }
   }
 
@@ -326,7 +339,7 @@ export class EnterpriseSessions {
     hold: Hold,
     allowDeviceRotation = true,
   ): Promise<DesktopSession> {
-    const { keeper, clock, log } = this.outside
+    const { clock, log } = this.outside
     const now = clock.now()
     let best = stripInvalidEnterpriseVynProof(session, now)
     if (best.vyn && Date.parse(best.vyn.expires_at) - now > VYN_SESSION_RENEWAL_WINDOW_MS) return best
@@ -345,7 +358,6 @@ export class EnterpriseSessions {
     const prove: Prove = (...given) => this.renewEnterpriseVynProof(...given)
     try {
       best = await (allowDeviceRotation ? this.proveWithRotation(best, hold, prove, inTime) : inTime(prove(best, hold)))
-      await keeper.renewed(best, hold)
     } catch (failure) {
       const rotated = failure instanceof DeviceSessionRotatedError
       if (rotated) best = failure.session
@@ -361,6 +373,7 @@ export class EnterpriseSessions {
     return best
   }
 
+  /** Stored at once: the proof before it is spent, and a quit may come before anybody uses this one. */
   private async withEnterpriseVynProof(
     session: DesktopSession,
     tokens: VynTokenSet,
@@ -371,7 +384,7 @@ export class EnterpriseSessions {
       await this.outside.client.revoke(tokens)
       throw new SessionEndedError()
     }
-    return {
+    const proven: DesktopSession = {
       ...session,
       vyn: {
         ...proofCredentials(tokens),
@@ -381,5 +394,7 @@ export class EnterpriseSessions {
         ...(exchangedAt !== undefined && { exchanged_at: exchangedAt }),
       },
     }
+    await this.outside.keeper.proofRenewed(proven, hold)
+    return proven
   }
 }

@@ -171,6 +171,7 @@ export const createAuthBench = async ({ facts, config }: AuthBenchOptions = {}) 
     return { store, auth }
   }
 
+  let registered = 0
   const grant = (number: number, more: Record<string, unknown> = {}): Reply => ({
     body: {
       message: {
@@ -221,7 +222,7 @@ export const createAuthBench = async ({ facts, config }: AuthBenchOptions = {}) 
     /** The assistant's proof is the token set 1 unless `exchange` says otherwise. */
     async signInToSite(...exchange: Script[]): Promise<DesktopSession> {
       servers.on('/api/method/login', { headers: { 'set-cookie': 'sid=cookie-1; Path=/' } })
-      servers.on('register_device', () => grant(1))
+      servers.on('register_device', () => grant(++registered))
       servers.on('create_vyn_ai_exchange', () => ({
         body: { message: { assertion: 'a'.repeat(32), expires_at: clock.in(5 * MINUTE) } },
       }))

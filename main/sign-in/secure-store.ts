@@ -91,6 +91,11 @@ export class SecureStore {
     return renewable && !Number.isNaN(Date.parse(session.expiresAt)) ? session : null
   }
 
+  /** Writes what is there once more: a session that is stored next needs about as much room. */
+  rewrite(): Promise<void> {
+    return this.change(async () => this.write(await this.read()))
+  }
+
   clearSession(): Promise<void> {
     return this.change(async () => this.write(this.deviceOnly(await this.read())))
   }

@@ -77,6 +77,11 @@ export class SessionKeeper {
     return () => begun === this.stretch
   }
 
+  /** Rejects when nothing can be stored now. */
+  tryFile(): Promise<void> {
+    return this.store.rewrite()
+  }
+
   async signedIn(session: DesktopSession): Promise<void> {
     this.assertOpen()
     await this.begin(session)
@@ -116,17 +121,20 @@ export class SessionKeeper {
   }
 
   /** The device's token may have been replaced since the proof was asked for; the file must not go back to the old one. */
-  async proofRenewed(session: DesktopSession): Promise<void> {
+  async proofRenewed(session: DesktopSession, hold: Hold): Promise<void> {
     const { newest } = this
-    if (!newest || !sameAccount(newest, session)) throw new SessionEndedError()
-    const current = newest.token === session.token ? session : { ...newest, vyn: session.vyn }
-    await this.renewed(current, this.hold())
+    await this.renewed(newest && newest.token !== session.token ? { ...newest, vyn: session.vyn } : session, hold)
   }
 
   /** The newest record of the same account; without a session, of whichever account there was. */
   newestOf<T extends DesktopSession | null>(session: T): T | DesktopSession {
     const { newest } = this
     return newest && (!session || sameAccount(session, newest)) ? newest : session
+  }
+
+  /** The same session as it is in the file: the assistant's proof may have come since. */
+  recordOf(session: DesktopSession): DesktopSession {
+    return this.newest?.token === session.token ? this.newest : session
   }
 
   async end(): Promise<void> {

@@ -85,12 +85,12 @@ export class VynClient {
   }
 
   /** Once this has answered, the old refresh token is spent and must not be sent again. */
-  async refreshVynTokens(tokens: VynTokenSet): Promise<VynTokenSet> {
+  async refreshVynTokens(tokens: VynTokenSet, timeout?: number): Promise<VynTokenSet> {
     const { clock, device } = this.outside
     if (Date.parse(tokens.refreshExpiresAt) <= clock.now()) throw new SessionExpiredError()
     const { device_uuid, app_version } = await device()
     const body = { refresh_token: tokens.refreshToken, device_uuid, app_version }
-    const answer = await this.vynPost('/auth/refresh', body).catch(failure => {
+    const answer = await this.vynPost('/auth/refresh', body, timeout).catch(failure => {
       throw failure instanceof VynApiError && failure.refused ? new SessionExpiredError() : failure
     })
     // The service has answered, so the old token is spent whatever came for it.
@@ -99,11 +99,14 @@ export class VynClient {
     return fresh
   }
 
-  /** Best effort: a credential that can't be revoked now runs out by itself. */
+  /** Best effort: a credential that can't be revoked now runs out by itself, but only after a month. */
   async revoke(tokens: VynTokenSet | null): Promise<void> {
     if (!tokens) return
     try {
-      await this.vynPost('/auth/logout', {}, REVOCATION_TIMEOUT, this.credentialHeaders(tokens))
+      // The service takes no sign-out from one that has run out, as after a night without a network.
+      const over = Date.parse(tokens.expiresAt) <= this.outside.clock.now()
+      const current = over ? await this.refreshVynTokens(tokens, REVOCATION_TIMEOUT) : tokens
+      await this.vynPost('/auth/logout', {}, REVOCATION_TIMEOUT, this.credentialHeaders(current))
     } catch {
       // The user is signed out on this machine either way, and can't do anything about it.
     }

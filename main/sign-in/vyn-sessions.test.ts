@@ -149,10 +149,18 @@ describe('with a full disk', () => {
     await bench.fillDisk()
     const sentence = 'Orvanta could not update its saved sign-in.'
     await expect(bench.signInToVyn()).rejects.toThrow(sentence)
-    await expect(bench.signInToSite()).rejects.toThrow(sentence)
     await bench.auth.close()
     expect(bench.servers.to('/auth/logout').map(bearer)).toEqual(['Bearer access-1'])
-    expect(bench.servers.to('revoke_device')).toHaveLength(1)
+  })
+
+  it('a sign-in to a workspace asks for nothing, so that the session kept of it lives on', async () => {
+    const bench = await createAuthBench()
+    const kept = await bench.signInToSite()
+    const asked = bench.servers.sent.length
+    await bench.fillDisk()
+    await expect(bench.signInToSite()).rejects.toThrow('Orvanta could not update its saved sign-in.')
+    expect(bench.servers.sent).toHaveLength(asked)
+    expect(await bench.stored()).toEqual(kept)
   })
 })
 
