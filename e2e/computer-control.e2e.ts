@@ -3,7 +3,7 @@
 import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { startOtherBrowser } from '../platform/linux/desktop/other-browser.fixture.ts'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
-import { button, hasFocus } from './page-steps.ts'
+import { button, hasFocus, press } from './page-steps.ts'
 
 const services = await serve({ today: '2026-03-31' })
 beforeEach(() => services.switches.reset())
@@ -24,6 +24,8 @@ const say = async ({ page }: Application, text: string) => {
   await page.keyboard.press('Enter')
 }
 const shows = ({ page }: Application, text: string) => page.locator(`[role=log] ::-p-text(${text})`).wait()
+/** Runs in the page. */
+const isShown = (element: Element) => element.getClientRects().length > 0
 const outcomes = () =>
   services.switches
     .requests()
@@ -83,4 +85,30 @@ it('opens a page when its owner agrees, and is stopped while it asks', async () 
   expect(system.calls.openUrl).toHaveLength(1)
   await until('all outcomes', () => outcomes().length === 3)
   expect(outcomes().map(({ status, reason }) => reason ?? status)).toEqual(['user_declined', 'done', 'user_stopped'])
+})
+
+it('is answered by keys from any page, by nobody but a person, and by one click once', async () => {
+  const application = await open()
+  const { page, system } = application
+  await say(application, 'Open the page https://tax.test/mileage')
+  await page.locator('[role=alertdialog]').wait()
+  await application.onScreen(() => {
+    location.hash = '/sales/invoices'
+  })
+  await until('the question on the other page', () => page.$eval('[role=alertdialog]', isShown).catch(() => false))
+  // A page that was taken over answers at once, and again when it has been there for long.
+  const answer = () =>
+    application.onScreen(async ({ computerControl }) => {
+      const id = (await computerControl?.status())?.consent?.id ?? ''
+      for (const button of document.querySelectorAll('button')) button.dispatchEvent(new MouseEvent('click'))
+      return computerControl?.respondConsent({ id, decision: 'allow_once' }).catch((failure: Error) => failure.message)
+    })
+  expect(await answer()).toMatch('Only a click or a key press of yours')
+  await button(page, 'Allow once').wait()
+  await page.waitForFunction(() => !document.querySelector('[role=alertdialog] button:disabled'))
+  expect(await answer()).toMatch('Only a click or a key press of yours')
+  expect(system.calls.openUrl).toEqual([])
+  await hasFocus(page, '[role=alertdialog] button')
+  await press(page, 'Tab', 'Enter')
+  await until('the page in the browser', () => system.calls.openUrl.length === 1)
 })

@@ -205,11 +205,14 @@ export interface StripOptions {
   title: string
   /** As "#rrggbb". */
   background: string
-  /** The address of a link that the person has chosen. The page itself leads nowhere. */
+  /** The address of a link that the person has clicked, or an empty text for a click elsewhere. The page leads nowhere. */
   onLink(url: string): void
 }
 
-/** A page without scripts across the top of the screen where the pointer is: above every window, never with the focus. */
+/**
+ * A page without scripts across the top of the screen where the pointer is: above every window, never with the focus.
+ * Each click begins its animations anew.
+ */
 export interface Strip {
   show(html: string, height: number): Promise<void>
   hide(): void
@@ -298,7 +301,20 @@ export interface SaveFileOptions {
   filters?: FileFilter[]
 }
 
+/** Plain text that the system shows as it is. */
+export interface SystemQuestion {
+  title: string
+  text: string
+  yes: string
+  no: string
+}
+
 export interface Dialogs {
+  /**
+   * Asks in a window of the system's own, which no page can reach. "No" has the focus, and a "yes" that comes before
+   * anyone can have read the question counts as one.
+   */
+  confirm(question: SystemQuestion, owner?: AppWindow): Promise<boolean>
   /** Null when the user cancels. */
   openFiles(options: OpenFileOptions, owner?: AppWindow): Promise<string[] | null>
   saveFile(options: SaveFileOptions, owner?: AppWindow): Promise<string | null>

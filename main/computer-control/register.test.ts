@@ -1,25 +1,40 @@
 import { expect, it, vi } from 'vitest'
 import type { AppWindow, Sender } from '../../platform/index.ts'
 import { channels, type RequestKey } from '../../shared/channels.ts'
+import { ManualClock } from '../core/manual-clock.ts'
+import { Presses } from '../core/presses.ts'
 import { RequestRegistry } from '../core/requests.ts'
 import { registerComputerControlIpc } from './register.ts'
 import type { ComputerControlRuntime } from './runtime.ts'
+
+const clock = new ManualClock()
+const question = { id: 'a'.repeat(36), requested_at: clock.in(0) }
 
 const start = (dev = false) => {
   const service = {
     status: vi.fn(async () => 'status'),
     setMode: vi.fn(),
+    addApp: vi.fn(),
     removeApp: vi.fn(),
-    respondConsent: vi.fn(() => false),
+    setCommand: vi.fn(),
+    respondConsent: vi.fn((id: string) => id === question.id),
     requestPermission: vi.fn(),
-    snapshot: () => ({ dev }),
+    snapshot: () => ({ dev, mode: 'observe', consent: question }),
     runLocal: vi.fn(),
   }
-  const runtime = { service, auditRecent: vi.fn(), openSystemSettings: vi.fn() }
+  const runtime = {
+    service,
+    auditRecent: vi.fn(),
+    openSystemSettings: vi.fn(),
+    confirmRight: vi.fn(async () => Promise.reject(new Error('You did not allow this.'))),
+  }
   let answer: (from: Sender, channel: string, value: unknown) => Promise<unknown> = async () => undefined
+  let press = () => undefined as void
   const window = {
     destroyed: false,
-    on: () => () => undefined,
+    on: (_: 'pressed', listener: () => void) => {
+      press = listener
+    },
     messages: {
       onRequest(serve: typeof answer) {
         answer = serve
@@ -27,12 +42,12 @@ const start = (dev = false) => {
       onSignal: () => undefined,
     },
   } as unknown as AppWindow
-  const requests = new RequestRegistry(() => window)
+  const requests = new RequestRegistry(() => window, new Presses(clock))
   requests.attach(window)
   registerComputerControlIpc(requests, runtime as unknown as ComputerControlRuntime)
   const ask = (key: RequestKey, value?: unknown, from: Partial<Sender> = {}) =>
     answer({ window, frame: '', document: '', mainFrame: true, ...from }, channels[key], value)
-  return { ask, service, runtime }
+  return { ask, press: () => press(), service, runtime }
 }
 
 it('serves the page of the application and nobody else', async () => {
@@ -53,7 +68,7 @@ it.each<[RequestKey, unknown, string]>([
   ['computerControlRespondConsent', { id: 'a'.repeat(35), decision: 'deny' }, 'That consent answer is not valid.'],
   [
     'computerControlRespondConsent',
-    { id: 'a'.repeat(36), decision: 'deny' },
+    { id: 'b'.repeat(36), decision: 'allow_once' },
     'That request is no longer waiting for an answer.',
   ],
   ['computerControlRequestPermission', { permission: 'automation' }, 'That permission is not one Orvanta asks for.'],
@@ -72,4 +87,38 @@ it('reads as many lines of the log as make sense', async () => {
   await expect((async () => start(true).ask('computerControlRunAction', { tool: 'rm' }))()).rejects.toThrow(
     'That tool is not known.',
   )
+})
+
+it('takes rights back for the page, and gives more only when the person says so outside of it', async () => {
+  const { ask, runtime, service } = start()
+  const more = [
+    ['computerControlSetMode', { mode: 'act' }],
+    ['computerControlAddApp', { app: { name: 'Notes', executable: 'bank' } }],
+    ['computerControlSetCommand', { commandId: 'os.reveal_in_file_manager', enabled: true }],
+  ] as const
+  for (const [key, value] of more) await expect(ask(key, value)).rejects.toThrow('You did not allow this.')
+  expect([service.setMode, service.addApp, service.setCommand].flatMap(({ mock }) => mock.calls)).toEqual([])
+  expect(runtime.confirmRight).toHaveBeenCalledWith('Let Vyn work with Notes (bank) on this computer?')
+  runtime.confirmRight.mockResolvedValue(undefined as never)
+  for (const [key, value] of more) await ask(key, value)
+  runtime.confirmRight.mockClear()
+  for (const mode of ['observe', 'off']) await ask('computerControlSetMode', { mode })
+  await ask('computerControlSetCommand', { commandId: 'os.reveal_in_file_manager', enabled: false })
+  expect(runtime.confirmRight).not.toHaveBeenCalled()
+  expect(service.setMode.mock.calls.flat()).toEqual(['act', 'observe', 'off'])
+})
+
+it('takes a click for leave only after the question has stood for a second; a no needs none', async () => {
+  const { ask, press, service } = start()
+  const answer = (decision: string) => ask('computerControlRespondConsent', { id: question.id, decision })
+  const refused = 'Only a click or a key press of yours can do this.'
+  await expect(answer('allow_once')).rejects.toThrow(refused)
+  await clock.pass(900)
+  press()
+  await expect(answer('allow_chat')).rejects.toThrow(refused)
+  await answer('deny')
+  await clock.pass(1_000)
+  press()
+  await answer('allow_once')
+  expect(service.respondConsent.mock.calls.map(([, decision]: unknown[]) => decision)).toEqual(['deny', 'allow_once'])
 })

@@ -1,4 +1,6 @@
 import {
+  type AllowedApp,
+  type ComputerControlMode,
   isComputerControlTool,
   normalizeAllowedApp,
   normalizeComputerControlMode,
@@ -8,6 +10,7 @@ import { boundedPositiveInteger, fields, isNonBlankText } from '../../shared/pla
 import { fromMainWindow, noInput, type Requests } from '../core/index.ts'
 import { COMMAND_ID } from './policy/policy.ts'
 import type { ComputerControlRuntime } from './runtime.ts'
+import { findCommand } from './tools/commands.ts'
 import type { SettingsPane } from './tools/hooks.ts'
 
 const RECENT = 50
@@ -21,22 +24,44 @@ const have = <T>(value: T | null | undefined, sentence: string): T => {
   return value
 }
 
-/** What the screens may ask of computer control, each for the application's own page alone. */
+const rights: readonly ComputerControlMode[] = ['off', 'observe', 'act']
+const modeQuestions = {
+  observe: 'Let Vyn read the apps that are allowed on this computer?',
+  act: 'Let Vyn read and use the apps that are allowed on this computer?',
+} as const
+
+/** All by which a running program would be taken for this one. */
+const appQuestion = ({ name, bundle_id, executable }: AllowedApp): string => {
+  const more = [bundle_id, executable].filter(Boolean).join(', ')
+  return `Let Vyn work with ${name}${more && ` (${more})`} on this computer?`
+}
+
+/**
+ * What the screens may ask of computer control, each for the application's own page alone. The page lowers the rights
+ * by itself; more of them are given only by the person, in a dialog that the page can't reach.
+ */
 export const registerComputerControlIpc = (
   requests: Requests,
-  { service, auditRecent, openSystemSettings }: ComputerControlRuntime,
+  { service, auditRecent, confirmRight, openSystemSettings }: ComputerControlRuntime,
 ): void => {
   requests.handle('computerControlStatus', noInput, () => service.status(), fromMainWindow)
   requests.handle(
     'computerControlSetMode',
     value => have(normalizeComputerControlMode(fields(value).mode), 'That computer-control mode is not valid.'),
-    mode => service.setMode(mode),
+    async mode => {
+      const isMore = rights.indexOf(mode) > rights.indexOf(service.snapshot().mode)
+      if (mode !== 'off' && isMore) await confirmRight(modeQuestions[mode])
+      return service.setMode(mode)
+    },
     fromMainWindow,
   )
   requests.handle(
     'computerControlAddApp',
     value => have(normalizeAllowedApp(fields(value).app), 'That app name is not valid.'),
-    app => service.addApp(app),
+    async app => {
+      await confirmRight(appQuestion(app))
+      return service.addApp(app)
+    },
     fromMainWindow,
   )
   requests.handle(
@@ -56,7 +81,10 @@ export const registerComputerControlIpc = (
       const isSound = typeof commandId === 'string' && COMMAND_ID.test(commandId) && typeof enabled === 'boolean'
       return have(isSound ? { commandId, enabled } : null, 'That command setting is not valid.')
     },
-    ({ commandId, enabled }) => service.setCommand(commandId, enabled),
+    async ({ commandId, enabled }) => {
+      if (enabled && findCommand(commandId)) await confirmRight(`Let Vyn run “${commandId}” on this computer?`)
+      return service.setCommand(commandId, enabled)
+    },
     fromMainWindow,
   )
   requests.handle(
@@ -77,7 +105,15 @@ export const registerComputerControlIpc = (
     ({ id, decision }) => {
       if (!service.respondConsent(id, decision)) throw new Error('That request is no longer waiting for an answer.')
     },
-    fromMainWindow,
+    {
+      ...fromMainWindow,
+      byPerson({ id, decision }) {
+        const { consent } = service.snapshot()
+        // Whoever is too late learns that instead.
+        if (decision === 'deny' || consent?.id !== id) return null
+        return { since: Date.parse(consent.requested_at), read: true }
+      },
+    },
   )
   requests.handle('computerControlStop', noInput, () => service.stop(), fromMainWindow)
   requests.handle(

@@ -8,6 +8,7 @@ import { HelperProcessClient } from './helper/helper-client.ts'
 import { startHelperProcess } from './helper/start-helper-process.ts'
 import { AuditLog } from './policy/audit-log.ts'
 import { PolicyStore } from './policy/policy-store.ts'
+import { createRightsQuestion } from './policy/rights-question.ts'
 import { ComputerControlService } from './service/computer-control-service.ts'
 import { HandoffFolder } from './tools/handoff-folder.ts'
 import { createHooks, type HookPlatform, type SettingsPane } from './tools/hooks.ts'
@@ -31,6 +32,8 @@ export interface ComputerControlRuntime {
   /** The newest first. */
   auditRecent(limit: number): Promise<AuditEntry[]>
   openSystemSettings(pane: SettingsPane): Promise<void>
+  /** Rejects unless the person gives the assistant this right, in a window of the system. */
+  confirmRight(question: string): Promise<void>
   /** Resolves once the journal of what was done is written. */
   dispose(): Promise<void>
 }
@@ -50,6 +53,7 @@ export const createComputerControl = (options: ComputerControlOptions): Computer
   })
   const hooks = createHooks(platform, helper, getWindow)
   const banner = new BannerWindow({
+    clock,
     strip: strip => platform.windows.strip(strip),
     onStop: () => void service.stop(),
     onConsent: (id, decision) => void service.respondConsent(id, decision),
@@ -80,6 +84,7 @@ export const createComputerControl = (options: ComputerControlOptions): Computer
     service,
     auditRecent: limit => audit.recent(limit),
     openSystemSettings: pane => hooks.openSystemSettings(pane),
+    confirmRight: createRightsQuestion(platform.dialogs, getWindow),
     async dispose() {
       realtime.setVynAiEventObserver(null)
       realtime.setStatusObserver(null)

@@ -23,6 +23,7 @@ export { createHttp, type Http, type HttpRequest, type HttpResponse, NoAnswerErr
 export { backgroundLaunch } from './launch.ts'
 export { errorName, type Log } from './log.ts'
 export { escapeXml } from './markup.ts'
+export { Presses } from './presses.ts'
 export { isSiteFailure, isVynFailure } from './refusals.ts'
 export {
   fromMainWindow,

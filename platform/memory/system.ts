@@ -10,6 +10,7 @@ import type {
   Power,
   PrintOutcome,
   SaveFileOptions,
+  SystemQuestion,
   TrayState,
 } from '../index.ts'
 import { Listeners } from '../listeners.ts'
@@ -18,6 +19,7 @@ import { QuitOrder, type Report } from '../quit-order.ts'
 
 /** What the user and the system answer, until a test changes it. */
 interface MemoryScript {
+  confirm: boolean
   openFiles: string[] | null
   saveFile: string | null
   print: PrintOutcome
@@ -39,6 +41,7 @@ interface MemoryScript {
 
 /** What the application has asked of the system, the oldest first. */
 interface MemoryCalls {
+  confirm: SystemQuestion[]
   openFiles: { options: OpenFileOptions; owner?: AppWindow }[]
   saveFile: { options: SaveFileOptions; owner?: AppWindow }[]
   print: { title: string; pdf: Uint8Array; owner?: AppWindow }[]
@@ -112,6 +115,7 @@ interface MemorySystemOptions {
 
 export const createMemorySystem = ({ facts, report = () => undefined, close }: MemorySystemOptions): MemorySystem => {
   const script: MemoryScript = {
+    confirm: true,
     openFiles: null,
     saveFile: null,
     print: { kind: 'printed' },
@@ -127,6 +131,7 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
     screenAccess: 'granted',
   }
   const calls: MemoryCalls = {
+    confirm: [],
     openFiles: [],
     saveFile: [],
     print: [],
@@ -233,6 +238,10 @@ export const createMemorySystem = ({ facts, report = () => undefined, close }: M
       },
     },
     dialogs: {
+      async confirm(question) {
+        calls.confirm.push(question)
+        return script.confirm
+      },
       async openFiles(options, owner) {
         calls.openFiles.push({ options, owner })
         return script.openFiles

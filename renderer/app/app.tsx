@@ -17,6 +17,7 @@ import {
   useShortcutSources,
   vynAiAccountScope,
 } from '../shell/index.ts'
+import { ControlQuestion } from './control-question.tsx'
 import { useOpenedTargets, useVoiceShortcutNavigation } from './opened-targets.ts'
 import { useSessionSource, useSignInAndOut } from './session-life.ts'
 import { BridgeUnavailable, Splash } from './state-screens.tsx'
@@ -75,7 +76,12 @@ const ConnectedApp = ({ bridge, restore, config = bridge.config }: EarlyAnswers 
   }
   // Nothing that one person has opened or written there is left for the next.
   const person = JSON.stringify([session.backend, session.siteUrl, session.user.id])
-  return <Workspace key={person} session={session} assistant={assistant} signingOut={signingOut} onLogout={signOut} />
+  return (
+    <>
+      <Workspace key={person} session={session} assistant={assistant} signingOut={signingOut} onLogout={signOut} />
+      <ControlQuestion key={`asks ${person}`} />
+    </>
+  )
 }
 
 /** What the chat page needs of its surroundings, for the account that is signed in. */

@@ -1,6 +1,6 @@
-import { fireEvent, render, screen } from '@testing-library/react'
+import { act, fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import type { ConsentRequest, ControlSession, DesktopActionUpdate } from '../../shared/computer-control/records.ts'
 import { ChatControl } from './chat-control.ts'
 import { VynAiComputerControlConsent, VynAiComputerControlStrip, VynAiDesktopActionCard } from './index.ts'
@@ -39,6 +39,13 @@ const session: ControlSession = {
   started_at: '',
 }
 
+/** Waits until the question has stood for long enough. */
+const canAllow = () =>
+  vi.waitFor(
+    () => expect((screen.getByRole('button', { name: 'Allow once' }) as HTMLButtonElement).disabled).toBe(false),
+    3_000,
+  )
+
 it('asks with the safest answer in focus, takes one answer, and says when it came too late', async () => {
   const user = userEvent.setup()
   let fail: (failure: Error) => void = () => undefined
@@ -48,10 +55,11 @@ it('asks with the safest answer in focus, takes one answer, and says when it cam
         fail = reject
       }),
   )
-  render(<VynAiComputerControlConsent request={request} onDecide={onDecide} />)
+  render(<VynAiComputerControlConsent lastPress={{ current: null }} request={request} onDecide={onDecide} />)
   const dialog = screen.getByRole('alertdialog', { name: 'Let Vyn read what is on screen in Firefox?' })
   expect(dialog.textContent).toContain('Find the form')
   await vi.waitFor(() => expect(document.activeElement?.textContent).toBe("Don't allow"))
+  await canAllow()
   await user.click(screen.getByRole('button', { name: 'Allow for this chat' }))
   await user.keyboard('{Escape}')
   expect(onDecide.mock.calls).toEqual([['allow_chat']])
@@ -62,10 +70,16 @@ it('asks with the safest answer in focus, takes one answer, and says when it cam
   expect(onDecide).toHaveBeenLastCalledWith('deny')
 })
 
-it('takes the second click of a double one for no answer', () => {
+it('takes the second click of a double one for no answer, and leave only once the question could be read', async () => {
   const onDecide = vi.fn(async () => undefined)
-  const { unmount } = render(<VynAiComputerControlConsent request={request} onDecide={onDecide} />)
+  const { unmount } = render(
+    <VynAiComputerControlConsent lastPress={{ current: null }} request={request} onDecide={onDecide} />,
+  )
   const allow = screen.getByRole('button', { name: 'Allow once' })
+  fireEvent.click(allow, { detail: 1 })
+  // A blank or an Enter that was typed for something else.
+  fireEvent.click(screen.getByRole('button', { name: "Don't allow" }), { detail: 0 })
+  await canAllow()
   fireEvent.click(allow, { detail: 2 })
   expect(onDecide).not.toHaveBeenCalled()
   fireEvent.click(allow, { detail: 1 })
@@ -75,7 +89,7 @@ it('takes the second click of a double one for no answer', () => {
 
 it('shows the address once more, and offers no answer for the whole chat where each time is asked', () => {
   const address = { ...request, kind: 'open_url', app: null, detail: 'https://tax.test/', grantable: false } as const
-  render(<VynAiComputerControlConsent request={address} onDecide={vi.fn()} />)
+  render(<VynAiComputerControlConsent lastPress={{ current: null }} request={address} onDecide={vi.fn()} />)
   expect(screen.getByText('https://tax.test/')).toBeTruthy()
   expect(screen.getAllByRole('button').map(button => button.textContent)).toEqual(["Don't allow", 'Allow once'])
 })
@@ -157,4 +171,30 @@ it('keeps a question that comes while the page still asks how things stand', asy
   ask(request)
   await status.mock.results[0]?.value
   expect(control.get().consent?.id).toBe('one')
+})
+
+it('begins the time anew with each press, and keeps clear of where the last answer was pressed', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const rect = { left: 100, right: 200, top: 400, bottom: 432 } as DOMRect
+  const measured = vi.spyOn(HTMLButtonElement.prototype, 'getBoundingClientRect').mockReturnValue(rect)
+  onTestFinished(() => measured.mockRestore())
+  const onDecide = vi.fn(async () => undefined)
+  const ask = (x: number) => {
+    const lastPress = { current: { x, y: 410, at: performance.now() } }
+    return render(<VynAiComputerControlConsent lastPress={lastPress} request={request} onDecide={onDecide} />)
+  }
+  const beside = ask(300)
+  expect(screen.getByRole('alertdialog').style.marginTop).toBe('0px')
+  beside.unmount()
+  ask(150)
+  expect(screen.getByRole('alertdialog').style.marginTop).toBe('-64px')
+  const allow = screen.getByRole('button', { name: 'Allow once' }) as HTMLButtonElement
+  for (let click = 0; click < 10; click++) {
+    fireEvent.pointerDown(document.body)
+    act(() => void vi.advanceTimersByTime(300))
+    expect(allow.disabled).toBe(true)
+  }
+  act(() => void vi.advanceTimersByTime(800))
+  expect(allow.disabled).toBe(false)
 })

@@ -1,10 +1,11 @@
 import { Monitor } from 'lucide-react'
-import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react'
+import { Fragment, type ReactNode, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import type { ConsentRequest } from '../../shared/computer-control/records.ts'
 import type { ConsentDecision } from '../../shared/computer-control/tools.ts'
 import { consentCopy } from '../../shared/computer-control/words.ts'
 import { Button, type ButtonProps, messageOf, Notice, QuestionDialog } from '../kit/index.ts'
 import styles from './consent-dialog.module.css'
+import { useHasStood } from './has-stood.ts'
 
 const withBold = (text: string, name: string | null): ReactNode =>
   (name ? text.split(name) : [text]).map((part, at) => (
@@ -15,17 +16,43 @@ const withBold = (text: string, name: string | null): ReactNode =>
     </Fragment>
   ))
 
+/** Where an answer was clicked, and when. */
+export interface AnswerPress {
+  x: number
+  y: number
+  at: number
+}
+
+/** Whoever has just clicked may click there once more. */
+const JUST_NOW_MS = 10_000
+const AROUND = 16
+
 /** Asks the person before the assistant does something on this computer. Without an answer nothing happens. */
 export const VynAiComputerControlConsent = ({
   request,
+  lastPress,
   onDecide,
 }: {
   request: ConsentRequest
+  /** Outlives the question: no button that allows something comes up where the one before was answered. */
+  lastPress: RefObject<AnswerPress | null>
   onDecide: (decision: ConsentDecision) => Promise<void>
 }) => {
   const [sending, setSending] = useState<ConsentDecision | null>(null)
   const [error, setError] = useState('')
+  const [lift, setLift] = useState(0)
+  const hasStood = useHasStood()
   const refusal = useRef<HTMLButtonElement>(null)
+  const keepClear = useCallback(
+    (button: HTMLButtonElement | null) => {
+      const press = lastPress.current
+      if (!button || !press || performance.now() - press.at > JUST_NOW_MS) return
+      const { left, right, top, bottom } = button.getBoundingClientRect()
+      const isBeside = press.x < left - AROUND || press.x > right + AROUND
+      if (!isBeside && press.y >= top - AROUND && press.y <= bottom + AROUND) setLift(bottom - top + 2 * AROUND)
+    },
+    [lastPress],
+  )
   // Another question must not inherit the focus of this one, and a failed answer has taken it from every button.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
@@ -46,11 +73,14 @@ export const VynAiComputerControlConsent = ({
   const answer = (decision: ConsentDecision, words: string, more: ButtonProps = {}) => (
     <Button
       {...more}
-      disabled={sending !== null}
+      disabled={sending !== null || (decision !== 'deny' && !hasStood)}
       loading={sending === decision}
-      onClick={({ detail }) => {
-        // The second click of a double one was meant for the question that stood here before.
-        if (detail < 2) void decide(decision)
+      onClick={({ clientX, clientY, detail }) => {
+        // The second click of a double one was meant for the question that stood here before, and so was a key that
+        // was pressed while the person still wrote.
+        if (detail > 1 || (detail === 0 && !hasStood)) return
+        if (detail === 1) lastPress.current = { x: clientX, y: clientY, at: performance.now() }
+        void decide(decision)
       }}
     >
       {words}
@@ -61,6 +91,7 @@ export const VynAiComputerControlConsent = ({
   return (
     <QuestionDialog
       open
+      lift={lift}
       title={title}
       mark={<Monitor />}
       question={withBold(body, request.app)}
@@ -70,8 +101,8 @@ export const VynAiComputerControlConsent = ({
       answers={
         <>
           {answer('deny', "Don't allow", { variant: 'danger', ref: refusal })}
-          {answer('allow_once', 'Allow once')}
-          {request.grantable && answer('allow_chat', 'Allow for this chat', { variant: 'primary' })}
+          {answer('allow_once', 'Allow once', { ref: keepClear })}
+          {request.grantable && answer('allow_chat', 'Allow for this chat', { variant: 'primary', ref: keepClear })}
         </>
       }
     >

@@ -1,5 +1,5 @@
 // The assistant's work on this computer, as the chat page shows it.
 export { VynAiDesktopActionCard } from './action-card.tsx'
 export { ChatControl, type ChatControlState } from './chat-control.ts'
-export { VynAiComputerControlConsent } from './consent-dialog.tsx'
+export { type AnswerPress, VynAiComputerControlConsent } from './consent-dialog.tsx'
 export { VynAiComputerControlStrip } from './control-strip.tsx'

@@ -168,6 +168,7 @@ export const QuestionDialog = ({
   busy = false,
   initialFocus,
   answers,
+  lift = 0,
   children,
 }: Layer & {
   /** Stands before the title. */
@@ -175,6 +176,8 @@ export const QuestionDialog = ({
   question: ReactNode
   busy?: boolean
   answers: ReactNode
+  /** So many pixels above its usual place. */
+  lift?: number
   /** What the answer is about. */
   children: ReactNode
 }) => {
@@ -183,7 +186,12 @@ export const QuestionDialog = ({
     <AlertDialog.Root open={open} onOpenChange={onOpenChange}>
       <AlertDialog.Portal>
         <AlertDialog.Backdrop forceRender className={styles.backdrop} />
-        <AlertDialog.Popup {...popup} className={styles.dialog} initialFocus={initialFocus}>
+        <AlertDialog.Popup
+          {...popup}
+          className={styles.dialog}
+          style={{ marginTop: -lift }}
+          initialFocus={initialFocus}
+        >
           <AlertDialog.Title className={classes(styles.title, styles.question, styles.marked)}>
             {mark}
             {title}

@@ -1,4 +1,5 @@
 import { bannerText, type ConsentRequest, consentCopy } from '../../../shared/computer-control/index.ts'
+import { READING_MS } from '../../../shared/reading-time.ts'
 import { escapeXml } from '../../core/index.ts'
 
 export const BANNER_STOP_URL = 'orvanta-computer-control:stop'
@@ -25,9 +26,18 @@ const page = (content: string): string => `<!doctype html>
   .stop { color: #fff; background: #a41d33 }
   .dot { flex: none; width: 8px; height: 8px; border-radius: 50%; background: #fff; animation: pulse 1.6s infinite }
   .text { min-width: 0; overflow: hidden; text-overflow: ellipsis; white-space: nowrap }
-  .question { display: flex; flex-direction: column; align-items: center; gap: 10px; max-width: 720px }
-  .question p { margin: 0; text-align: center; overflow-wrap: anywhere; font-weight: 400 }
-  .question div { display: flex; gap: 14px }
+  .question {
+    display: flex; flex-direction: column; align-items: center; gap: 10px; max-width: 720px; height: 100%; padding: 12px 0;
+  }
+  .question.turned { flex-direction: column-reverse }
+  /* However long the text is, the answers keep their place: it is scrolled. */
+  .question p {
+    flex: 0 1 auto; min-height: 0; margin: auto 0; overflow: auto; text-align: center; overflow-wrap: anywhere;
+    font-weight: 400;
+  }
+  .question div { flex: none; display: flex; gap: 14px }
+  .allow { animation: unread ${READING_MS + 100}ms }
+  @keyframes unread { from, 99% { opacity: .45; pointer-events: none } }
   @keyframes pulse {
     from { box-shadow: 0 0 0 4px rgb(255 255 255 / .45) }
     to { box-shadow: 0 0 0 8px rgb(255 255 255 / 0) }
@@ -54,13 +64,18 @@ const question = (request: ConsentRequest): string => {
   return name === '' ? body : body.replace(name, () => `<b>${name}</b>`)
 }
 
-export const consentPage = (request: ConsentRequest): string => {
-  const link = (decision: string, words: string, kind = '') =>
-    `<a${kind} href="${BANNER_CONSENT_URL_PREFIX}${encodeURIComponent(request.id)}/${decision}">${words}</a>`
+/**
+ * What allows something can be pressed only after it could be read; each click begins that time anew. `turned`: with the
+ * answers above the question instead of below.
+ */
+export const consentPage = (request: ConsentRequest, turned = false): string => {
+  const link = (decision: string, words: string, kind = 'allow') =>
+    `<a class="${kind}" href="${BANNER_CONSENT_URL_PREFIX}${encodeURIComponent(request.id)}/${decision}">${words}</a>`
   const links = [
     request.grantable ? link('allow_chat', 'Allow for this chat') : '',
     link('allow_once', 'Allow once'),
-    link('deny', 'Don&#39;t allow', ' class="stop"'),
+    link('deny', 'Don&#39;t allow', 'stop'),
   ]
-  return page(`<div class="question"><p><b>Vyn AI</b> · ${question(request)}</p><div>${links.join('')}</div></div>`)
+  const look = turned ? 'question turned' : 'question'
+  return page(`<div class="${look}"><p><b>Vyn AI</b> · ${question(request)}</p><div>${links.join('')}</div></div>`)
 }

@@ -4,6 +4,7 @@ import {
   type ConsentRequest,
   normalizeConsentDecision,
 } from '../../../shared/computer-control/index.ts'
+import { type Clock, Presses } from '../../core/index.ts'
 import { BANNER_CONSENT_URL_PREFIX, BANNER_STOP_URL, bannerPage, consentPage } from './banner-page.ts'
 
 const BANNER_HEIGHT = 48
@@ -24,7 +25,11 @@ export const parseBannerNavigation = (link: string): BannerNavigation | null => 
   }
 }
 
+/** Whoever has just clicked may click there once more. */
+const JUST_NOW_MS = 10_000
+
 interface BannerOptions {
+  clock: Clock
   strip(options: StripOptions): Strip
   onStop(): void
   onConsent(id: string, decision: ConsentDecision): void
@@ -34,8 +39,15 @@ interface BannerOptions {
 export class BannerWindow {
   private strip: Strip | null = null
   private mode: 'hidden' | 'banner' | 'consent' = 'hidden'
+  private readonly presses: Presses
+  /** The question that stands there, since when it can be seen, and whether its answers stand above it. */
+  private question = { id: '', since: Number.POSITIVE_INFINITY, turned: false }
+  /** When an answer was last pressed, and whether that was in the lower half. */
+  private answered = { at: Number.NEGATIVE_INFINITY, below: false }
 
-  constructor(private readonly options: BannerOptions) {}
+  constructor(private readonly options: BannerOptions) {
+    this.presses = new Presses(options.clock)
+  }
 
   /** Resolves once it can be seen. */
   showBanner(app: string | null): Promise<void> {
@@ -43,9 +55,17 @@ export class BannerWindow {
     return this.open().show(bannerPage(app), BANNER_HEIGHT)
   }
 
-  showConsent(request: ConsentRequest): Promise<void> {
+  async showConsent(request: ConsentRequest): Promise<void> {
+    const { clock } = this.options
+    if (this.mode !== 'consent' || this.question.id !== request.id) {
+      // Nothing that allows something comes up where the one before was answered.
+      const turned = this.answered.below && clock.now() - this.answered.at < JUST_NOW_MS
+      this.question = { id: request.id, since: Number.POSITIVE_INFINITY, turned }
+    }
     this.mode = 'consent'
-    return this.open().show(consentPage(request), BANNER_CONSENT_HEIGHT)
+    const { question } = this
+    await this.open().show(consentPage(request, question.turned), BANNER_CONSENT_HEIGHT)
+    question.since = Math.min(question.since, clock.now())
   }
 
   hide(): void {
@@ -73,8 +93,14 @@ export class BannerWindow {
   }
 
   private follow(link: string): void {
+    const { clock, onConsent, onStop } = this.options
+    const { since, turned } = this.question
+    this.presses.note()
     const chosen = parseBannerNavigation(link)
-    if (chosen?.kind === 'stop') this.options.onStop()
-    else if (chosen) this.options.onConsent(chosen.id, chosen.decision)
+    if (!chosen) return
+    this.answered = { at: clock.now(), below: chosen.kind === 'consent' && !turned }
+    if (chosen.kind === 'stop') onStop()
+    else if (chosen.decision === 'deny' || this.presses.take('consent', { since, read: true }))
+      onConsent(chosen.id, chosen.decision)
   }
 }

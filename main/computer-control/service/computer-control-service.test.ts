@@ -146,22 +146,22 @@ describe('the question to the person', () => {
 
   it.each([
     ['the window is not in front', () => control.focus(false), 'before'],
-    ['another page than the chat is shown', () => control.goTo('/sales/invoices'), 'before'],
     ['the person has gone to another program', () => control.focus(false), 'after'],
-    ['the person has gone to another page', () => control.goTo('/sales/invoices'), 'after'],
+    ['the page is loaded anew', () => control.goTo('/sales/invoices'), 'after'],
   ])('stands above the screen when %s, and can be answered there', async (_, leave, when) => {
     await allowFirefox()
     if (when === 'before') leave()
     const id = control.request('desktop_read', { app: 'Firefox' })
     const { id: asked } = await question()
     if (when === 'after') {
-      control.goTo('/vyn-ai/chats/8')
+      control.goTo('/sales/invoices')
       expect(control.platform.browser.strip).toBeNull()
       leave()
     }
     const strip = await vi.waitUntil(() => control.platform.browser.strip)
     expect(strip).toMatchObject({ height: 128, html: expect.stringContaining('<b>Firefox</b>') })
     strip.choose('orvanta-computer-control:consent//allow_once')
+    await control.clock.pass(1_000)
     strip.choose(`orvanta-computer-control:consent/${asked}/allow_once/more`)
     expect(await control.outcome(id)).toMatchObject({ status: 'done' })
     expect(control.platform.browser.strip).toBeNull()

@@ -484,7 +484,7 @@ export class ComputerControlService {
     const { active, bannerChat } = this.runner
     emit.consent(request)
     this.stopWatchingWindow()
-    this.stopWatchingWindow = request ? hooks.onMainWindowLeft(() => this.askAboveScreen()) : () => undefined
+    this.stopWatchingWindow = request ? hooks.onMainWindowLeft(() => this.askAboveScreen(true)) : () => undefined
     if (request) this.askAboveScreen()
     else if (banner.visible() === 'consent') {
       if (active && bannerChat !== null) banner.showBanner(active.app).catch(this.bannerFailed)
@@ -493,12 +493,10 @@ export class ComputerControlService {
     this.publish()
   }
 
-  /** Where the dialog of the chat page can't be seen, the strip above the screen asks. */
-  private askAboveScreen(): void {
-    const { banner, hooks } = this.deps
+  /** Where the page's dialog can't be seen, the strip above the screen asks. A page that is loaded anew has none. */
+  private askAboveScreen(hasLeft = !this.deps.hooks.isMainWindowFocused()): void {
     const { request } = this.consent
-    if (request && !(hooks.isMainWindowFocused() && hooks.isChatShown()))
-      banner.showConsent(request).catch(this.bannerFailed)
+    if (request && hasLeft) this.deps.banner.showConsent(request).catch(this.bannerFailed)
   }
 
   private readonly bannerFailed = (failure: unknown): void => {

@@ -121,6 +121,7 @@ export const scriptedControl = async () => {
   }
   const hooks = createHooks(platform, helper, () => window as AppWindow)
   const banner = new BannerWindow({
+    clock,
     strip: options => platform.windows.strip(options),
     onStop: () => void service.stop(),
     onConsent: (id, decision) => void service.respondConsent(id, decision),

@@ -14,7 +14,6 @@ import type { HelperProcessClient } from '../helper/helper-client.ts'
 /** The longest side of a screenshot, in pixels. */
 const SCREENSHOT_MAX = 1_280
 const LOOKING_MS = 30_000
-const CHAT_PAGE = /#\/vyn-ai(\/chats\/\d+)?$/
 
 export type SettingsPane = 'accessibility' | 'automation' | 'screen_recording'
 
@@ -47,9 +46,7 @@ export interface ComputerControlHooks {
   registerEscape(handler: () => void): Promise<void>
   unregisterEscape(): void
   isMainWindowFocused(): boolean
-  /** Whether the main window shows the assistant's page, the only one that asks the person. */
-  isChatShown(): boolean
-  /** Tells when the person goes to another program or page. */
+  /** Tells when the person goes to another program, and when the page is loaded anew. */
   onMainWindowLeft(left: () => void): Stop
   /** Has other programs describe what they show, or ends that. */
   setAccessibility(wanted: boolean): Promise<void>
@@ -57,7 +54,7 @@ export interface ComputerControlHooks {
 
 export type HookPlatform = Pick<
   Platform,
-  'facts' | 'opener' | 'power' | 'shortcuts' | 'accessibility' | 'privacy' | 'windows'
+  'facts' | 'dialogs' | 'opener' | 'power' | 'shortcuts' | 'accessibility' | 'privacy' | 'windows'
 >
 
 const permissionsOf = (os: ComputerControlPlatform, privacy: Platform['privacy']): ComputerControlPermissions => {
@@ -135,9 +132,8 @@ export const createHooks = (
     },
     unregisterEscape,
     isMainWindowFocused: () => getWindow()?.state.focused === true,
-    isChatShown: () => CHAT_PAGE.test(getWindow()?.url ?? ''),
     onMainWindowLeft(left) {
-      const watch = new WindowWatch('focus', { left, routed: left })
+      const watch = new WindowWatch('focus', { left })
       watch.watch(getWindow())
       return () => watch.stop()
     },

@@ -12,8 +12,10 @@ const guard = (binding: string) => `{
   const hold = event => { event.preventDefault(); event.stopImmediatePropagation() }
   addEventListener('click', event => {
     hold(event)
-    const link = event.isTrusted && event.target instanceof Element ? event.target.closest('a[href]') : null
-    if (link) tell(link.href)
+    if (!event.isTrusted) return
+    for (const animation of document.getAnimations()) animation.currentTime = 0
+    const link = event.target instanceof Element ? event.target.closest('a[href]') : null
+    tell(link ? link.href : '')
   }, true)
   for (const name of ['auxclick', 'contextmenu', 'dragstart', 'dragover', 'drop', 'keydown'])
     addEventListener(name, hold, true)

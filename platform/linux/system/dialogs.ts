@@ -2,6 +2,7 @@ import { type FileHandle, mkdtemp, open, rm } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { errorText } from '../../../shared/failures.ts'
+import { READING_MS } from '../../../shared/reading-time.ts'
 import type { NativeWindow } from '../../browser.ts'
 import type { Dialogs, FileFilter, OpenFileOptions, PrintOutcome, SaveFileOptions } from '../../index.ts'
 import type { Bus } from './bus.ts'
@@ -28,6 +29,9 @@ const readPaths = (results: Record<string, unknown>): string[] =>
 const SEPARATOR = '//orvanta-next//'
 
 const printFailure = (text: string): PrintOutcome => ({ kind: 'failed', reason: text.trim() || 'unknown reason' })
+
+/** How long a dialog may take to come up. */
+const OPENING_MS = 500
 
 export const createDialogs = ({ bus, programs, nativeWindow, temporary }: DialogsOptions): Dialogs => {
   /** The desktop's own dialog, or else zenity's. Null: cancelled. */
@@ -119,6 +123,18 @@ export const createDialogs = ({ bus, programs, nativeWindow, temporary }: Dialog
   }
 
   return {
+    async confirm({ title, text, yes, no }, owner) {
+      // It reads "\\n" and the like as what they stand for.
+      const words = ['--question', '--no-markup', '--default-cancel', `--title=${title}`]
+      words.push(`--text=${text.replaceAll('\\', '\\\\')}`, `--ok-label=${yes}`, `--cancel-label=${no}`)
+      if (owner) words.push('--modal', `--attach=${nativeWindow(owner)}`)
+      const asked = performance.now()
+      const { code, errors } = await programs.run('zenity', words).catch(failure => {
+        throw isMissing(failure) ? new Error('This desktop offers no dialog for the question.') : failure
+      })
+      if (code !== 0 && code !== 1) throw new Error(`The question could not be asked: ${errors.trim() || code}`)
+      return code === 0 && performance.now() - asked >= OPENING_MS + READING_MS
+    },
     openFiles: (options, owner) => choose('OpenFile', options, owner ? nativeWindow(owner) : null),
     async saveFile(options, owner) {
       const paths = await choose('SaveFile', options, owner ? nativeWindow(owner) : null)

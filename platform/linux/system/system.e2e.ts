@@ -259,6 +259,24 @@ describe('a Linux desktop', () => {
     beforeEach(() => desktop.serve(false))
     afterEach(() => desktop.serve(true))
 
+    it('asks a question in a dialog of the system', async () => {
+      const question = { title: 'Orvanta', text: 'Use C:\\new?', yes: 'Allow', no: "Don't allow" }
+      await desktop.install('zenity', `printf '%s\\n' "$@" > "$LOG/zenity"; /bin/sleep 1.6`)
+      expect(await system.dialogs.confirm(question, {} as never)).toBe(true)
+      expect(desktop.read('zenity').split('\n')).toEqual(
+        expect.arrayContaining(['--default-cancel', '--text=Use C:\\\\new?', '--ok-label=Allow', '--attach=4660']),
+      )
+      // Nobody reads that fast.
+      await desktop.install('zenity', 'exit 0')
+      expect(await system.dialogs.confirm(question)).toBe(false)
+      await desktop.install('zenity', 'exit 1')
+      expect(await system.dialogs.confirm(question)).toBe(false)
+      await desktop.install('zenity', 'echo "cannot open display" >&2; exit 255')
+      await expect(system.dialogs.confirm(question)).rejects.toThrow('cannot open display')
+      await desktop.remove('zenity')
+      await expect(system.dialogs.confirm(question)).rejects.toThrow('This desktop offers no dialog')
+    })
+
     it('uses the plain file dialog and printer', async () => {
       const log = '"$LOG/zenity"'
       await desktop.install('zenity', `printf '%s\\n' "$@" > ${log}; printf '/a b//orvanta-next///c|d\\n'`)

@@ -1,9 +1,10 @@
 // The assistant's work on this computer. The page makes its view of it with `useOwnControl` and gives it to its parts
 // through the context, as it does with its conversation.
 
-import { createContext, useContext, useEffect, useState, useSyncExternalStore } from 'react'
+import { createContext, useContext, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import type { DesktopActionUpdate } from '../../../shared/computer-control/records.ts'
 import {
+  type AnswerPress,
   ChatControl,
   type ChatControlState,
   VynAiComputerControlConsent,
@@ -42,9 +43,10 @@ export const useControl = <T,>(select: (state: ChatControlState) => T): T => use
 /** The question to the person, whatever chat is open. */
 export const ControlConsent = ({ control }: { control: ChatControl }) => {
   const request = useStateOf(control, ({ consent }) => consent)
+  const lastPress = useRef<AnswerPress | null>(null)
   if (!request) return null
   const decide = (decision: Parameters<ChatControl['decide']>[1]) => control.decide(request.id, decision)
-  return <VynAiComputerControlConsent key={request.id} request={request} onDecide={decide} />
+  return <VynAiComputerControlConsent key={request.id} request={request} lastPress={lastPress} onDecide={decide} />
 }
 
 /** Whether the assistant works on this computer for the open chat. */

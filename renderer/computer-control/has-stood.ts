@@ -1,0 +1,34 @@
+import { useEffect, useState } from 'react'
+import { READING_MS } from '../../shared/reading-time.ts'
+
+/** The application counts for itself, from the moment at which it hears of a press. */
+const WAITED_MS = READING_MS + 100
+
+/**
+ * Whether the question has been in view for long enough to be read. Whatever is pressed before begins that time anew,
+ * and so does a window that comes to the front.
+ */
+export const useHasStood = (): boolean => {
+  const [hasStood, setHasStood] = useState(false)
+  useEffect(() => {
+    const startAnew = () => setHasStood(false)
+    window.addEventListener('focus', startAnew)
+    return () => window.removeEventListener('focus', startAnew)
+  }, [])
+  useEffect(() => {
+    if (hasStood) return
+    let timer = 0
+    const wait = () => {
+      window.clearTimeout(timer)
+      timer = window.setTimeout(() => setHasStood(true), WAITED_MS)
+    }
+    wait()
+    const presses = ['focus', 'pointerdown', 'click', 'keydown'] as const
+    for (const press of presses) window.addEventListener(press, wait, true)
+    return () => {
+      window.clearTimeout(timer)
+      for (const press of presses) window.removeEventListener(press, wait, true)
+    }
+  }, [hasStood])
+  return hasStood
+}
