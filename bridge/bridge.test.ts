@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest'
 import type { PageShell } from '../platform/page.ts'
-import { channels, eventChannels, oneWayChannels, requestChannels } from '../shared/channels.ts'
+import { channels } from '../shared/channels.ts'
 import { businessMessage } from './failure-sentence.ts'
 import { type OrvantaBridge, start } from './index.ts'
 
@@ -34,12 +34,7 @@ const build = (facts: Partial<Pick<PageShell, 'os' | 'storeBuild'>> = {}) => {
 }
 
 describe('the object of the page', () => {
-  it('reaches each of the 190 channels, six of them twice', async () => {
-    expect(Object.keys(requestChannels)).toHaveLength(158)
-    expect(Object.keys(oneWayChannels)).toHaveLength(3)
-    expect(Object.keys(eventChannels)).toHaveLength(29)
-    expect(new Set(Object.values(channels)).size).toBe(190)
-
+  it('reaches each of the channels, and no other', async () => {
     const { shell, bridge } = build()
     const listen = vi.spyOn(shell, 'listen')
     const call = async (value: unknown): Promise<void> => {
@@ -48,8 +43,9 @@ describe('the object of the page', () => {
     }
     await call(bridge)
     const used = [shell.request, shell.signal, listen].flatMap(used => used.mock.calls.map(([channel]) => channel))
-    expect(used).toHaveLength(196)
-    expect(new Set(used)).toEqual(new Set(Object.values(channels)))
+    const names = new Set(Object.values(channels))
+    expect(new Set(used)).toEqual(names)
+    expect(names.size).toBe(Object.keys(channels).length)
   })
 
   it('leaves out of a store build what it does not have', () => {

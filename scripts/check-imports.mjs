@@ -80,7 +80,8 @@ const entries = ['main/main.ts', 'main/computer-control-helper/helper-process.ts
 const startUp = ['main/main.ts', 'main/start.ts', 'renderer/main.tsx']
 
 /** Tests, and what several of them share. */
-const isTest = path => /\.(test|e2e)\.tsx?$|\/(scripted-[^/]+|local-pos|local-site|manual-clock)\.ts$/.test(path)
+const isTest = path =>
+  /\.(test|e2e|fixture|suite)\.tsx?$|\/(scripted-[^/]+|local-pos|local-site|manual-clock)\.ts$/.test(path)
 const featureOf = path => path.split('/').slice(0, 2).join('/')
 
 /** A feature that the list doesn't name stands nowhere, and so neither above nor below another. */

@@ -10,6 +10,8 @@ it.each([
   ['main/files/a.test.ts', "import { b } from '../../platform/memory/index.ts'", true],
   ['main/files/scripted-a.ts', "import { b } from '../core/manual-clock.ts'", true],
   ['main/files/a.ts', "import { b } from './scripted-a.ts'", false],
+  ['renderer/sales/a.tsx', "import { b } from './b.fixture.ts'", false],
+  ['platform/a.ts', "import { b } from './b.suite.ts'", false],
   ['main/main.ts', "import { b } from '../platform/linux/index.ts'", true],
   ['main/core/requests.ts', "import { b } from '../session/index.ts'", false],
   ['main/gateway/a.ts', "import type { B } from '../session/index.ts'", false],

@@ -19,6 +19,7 @@ const period = { preset: 'custom', from: '2025-03-11', to: '2025-03-12' } as con
 const oneCompany = [{ name: 'North Wind', currency: 'AED' }]
 
 beforeEach(() => {
+  vi.useFakeTimers({ shouldAdvanceTime: true })
   vi.resetAllMocks()
   bridge.dashboardCache.read.mockResolvedValue(null)
   Object.assign(window, { orvanta: bridge })
@@ -35,6 +36,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   cleanup()
+  vi.useRealTimers()
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
 })
@@ -57,7 +59,8 @@ const stored = (revenue: number): CachedDashboardSnapshot => ({
 })
 const sales = async (text: string) =>
   vi.waitFor(() => expect(screen.getByRole('article', { name: 'NET SALES' }).textContent).toContain(text))
-const settle = () => act(() => new Promise(resolve => setTimeout(resolve, 20)))
+/** Whatever was to come has come. */
+const settle = () => act(() => vi.advanceTimersByTimeAsync(1_000))
 
 it('shows the stored figures until the live ones are there and stored', async () => {
   let answer = (_: unknown) => {}

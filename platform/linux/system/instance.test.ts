@@ -66,20 +66,18 @@ it.each([
 })
 
 it('waits for the end of an instance that is quitting, and then takes its place', async () => {
-  let ending = false
-  const old = start('old', { ending: () => ending })
+  const ending = vi.fn(() => true)
+  const old = start('old', { ending })
   expect(await old.claim()).toBe(true)
-  ending = true
-  let won: boolean | null = null
-  const next = start('next')
-  const claim = next.claim().then(result => {
-    won = result
-  })
-  await new Promise(resolve => setTimeout(resolve, 100))
-  expect(won).toBeNull()
+  const steps: unknown[] = []
+  const claim = start('next')
+    .claim()
+    .then(won => steps.push(won))
+  await vi.waitFor(() => expect(ending).toHaveBeenCalled())
+  steps.push('old ends')
   old.close()
   await claim
-  expect(won).toBe(true)
+  expect(steps).toEqual(['old ends', true])
 })
 
 it('works in a folder whose path is too long for a socket, which only its owner can enter', async () => {

@@ -189,8 +189,8 @@ it('saves although the session is renewed while the options are read for it', as
 })
 
 it('changes a draft as it was first loaded, whatever is pushed meanwhile', async () => {
-  client.setQueryData(['sales-invoice-draft', 'SINV/7'], draft({ remarks: 'from the cache' }))
-  await new Promise(resolve => setTimeout(resolve, 2))
+  const earlier = { updatedAt: Date.now() - 1_000 }
+  client.setQueryData(['sales-invoice-draft', 'SINV/7'], draft({ remarks: 'from the cache' }), earlier)
   start({ invoiceId: 'SINV/7' })
   await screen.findByLabelText('Oak desk quantity')
   expect([notes(), control('Select customer').disabled]).toEqual(['', true])
