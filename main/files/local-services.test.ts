@@ -110,3 +110,23 @@ it('a workspace gets a file once, though the answer to the upload was lost', asy
   expect(names((await upload(put('Offer.txt', 'third'))).items)).toEqual(['Offer (3).txt'])
   expect(names((await upload(second)).items)).toEqual(['Offer (2).txt'])
 })
+
+it.each([
+  ['after', 2],
+  ['before', 1],
+] as const)('a workspace unpacks an archive once, though its upload broke off %s the work', async (drop, folders) => {
+  const session = (await sessions['a workspace']?.()) as DesktopSession
+  const service = serving(session)
+  const parent = (await service.changing(session).createFolder({ name: `Lost ${drop}`, parent: 'Home' })).name
+  const path = put('Plans.zip', zip([{ path: 'one.txt', content: new Uint8Array([49]) }]))
+  const upload = () => service.upload(session, { path, folder: parent, extract: true })
+  const made = async () => names((await service.changing(session).list({ folder: parent })).items)
+  if (drop === 'after') await upload()
+  services.switches.fault({ path: '/api/method/orvanta.desktop_files.upload', drop })
+  await expect(upload()).rejects.toThrow('Orvanta could not load this data')
+  expect((await upload()).items).toHaveLength(1)
+  expect(await made()).toHaveLength(folders)
+  // What is wanted once more is done once more.
+  await upload()
+  expect(await made()).toHaveLength(folders + 1)
+})

@@ -68,15 +68,32 @@ export class SiteFiles implements WorkspaceFiles {
   }
 
   async store(file: FileToStore): Promise<FilesUploadResult> {
-    // What came out of an archive tells too little to be found again.
-    if (file.extract) return this.upload(file)
-    const { content, name } = file
+    const { content, name, extract } = file
     const folder = file.folder || FILES_ROOT_FOLDER
+    if (extract) {
+      // What came out of an archive tells too little to be found again. Its new folder does.
+      return this.api.createOnce(
+        ['extract', folder, name, sha256(content)],
+        () => this.upload(file),
+        async (before: readonly string[]) => {
+          const made = (await this.foldersOf(name, folder)).find(one => !before.includes(one.name))
+          return made ? { items: [made], skipped: [] } : null
+        },
+        async () => (await this.foldersOf(name, folder)).map(one => one.name),
+      )
+    }
     return this.api.createOnce(
       [folder, name, sha256(content)],
       () => this.upload(file),
       () => this.findStored(folder, name, content),
     )
+  }
+
+  /** The folders in which this archive may have been unpacked. The site numbers a name that is taken. */
+  private async foldersOf(archive: string, folder: string): Promise<WorkspaceFileItem[]> {
+    const { name: stem } = parse(archive)
+    const { items } = await this.list({ folder, search: stem })
+    return items.filter(item => item.isFolder && item.folder === folder && item.fileName.startsWith(stem))
   }
 
   private async upload({ name, mimeType, content, folder, extract }: FileToStore): Promise<FilesUploadResult> {

@@ -87,13 +87,20 @@ export class ApiClient {
 
   /**
    * Makes a record in a workspace, whose site knows no keys by which it would recognise a repeated creation. When the
-   * answer to the same `input` got lost before, `find` looks first whether the record is there.
+   * answer to the same `input` got lost before, `find` looks first whether the record is there. What can't be told by
+   * itself is told by what wasn't there yet: `look` reads that before the first attempt.
    */
-  async createOnce<T>(input: unknown, create: () => Promise<T>, find: () => Promise<T | null>): Promise<T> {
+  async createOnce<T, Before = undefined>(
+    input: unknown,
+    create: () => Promise<T>,
+    find: (before: Before) => Promise<T | null>,
+    look?: () => Promise<Before>,
+  ): Promise<T> {
     const { creations, session } = this
     const key = JSON.stringify(input)
-    const found = creations.isOpen(key) ? await find() : null
-    creations.begin(key)
+    const isOpen = creations.isOpen(key)
+    const found = isOpen ? await find(creations.before(key) as Before) : null
+    creations.begin(key, isOpen ? undefined : await look?.())
     try {
       const made = found ?? (await create())
       creations.settle(key)
