@@ -2,9 +2,11 @@ import { Checkbox } from '@base-ui/react/checkbox'
 import { Select } from '@base-ui/react/select'
 import { Check, ChevronDown, CircleAlert, type LucideIcon } from 'lucide-react'
 import { type InputHTMLAttributes, type ReactNode, type Ref, type TextareaHTMLAttributes, useId } from 'react'
+import type { TextLimits } from '../../shared/requests/shapes.ts'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
 import styles from './field.module.css'
+import { useFitting } from './fitting.ts'
 
 export interface Labelled {
   label: ReactNode
@@ -53,7 +55,12 @@ export const Field = ({
   )
 }
 
-export interface TextFieldProps extends Labelled, Omit<InputHTMLAttributes<HTMLInputElement>, 'id'> {
+interface Limited {
+  /** What may be sent of it. Anything else stays out while it is typed or pasted, and a sentence below says so. */
+  limits?: TextLimits
+}
+
+export interface TextFieldProps extends Labelled, Limited, Omit<InputHTMLAttributes<HTMLInputElement>, 'id'> {
   /** Stands inside the field at its left, as in a search. */
   icon?: LucideIcon
   /** Stands inside the field at its left, such as a currency code. */
@@ -73,40 +80,64 @@ export const TextField = ({
   before,
   unit,
   numeric = false,
+  limits,
   className,
+  onChange,
   ...rest
-}: TextFieldProps) => (
-  <Field {...{ label, quietLabel, error, hint }}>
-    {link => (
-      <span className={classes(styles.control, rest.readOnly && styles.readOnly, error && styles.invalid)}>
-        {Icon && <Icon className={styles.icon} />}
-        {before && <span className={styles.before}>{before}</span>}
-        <input {...rest} {...link} className={classes(styles.input, numeric && styles.numeric, className)} />
-        {unit && <span className={styles.unit}>{unit}</span>}
-      </span>
-    )}
-  </Field>
-)
+}: TextFieldProps) => {
+  const { note, keepFitting } = useFitting(limits, rest.value)
+  return (
+    <Field {...{ label, quietLabel, error, hint: note || hint }}>
+      {link => (
+        <span className={classes(styles.control, rest.readOnly && styles.readOnly, error && styles.invalid)}>
+          {Icon && <Icon className={styles.icon} />}
+          {before && <span className={styles.before}>{before}</span>}
+          <input
+            {...rest}
+            {...link}
+            className={classes(styles.input, numeric && styles.numeric, className)}
+            onChange={event => {
+              keepFitting(event.currentTarget)
+              onChange?.(event)
+            }}
+          />
+          {unit && <span className={styles.unit}>{unit}</span>}
+        </span>
+      )}
+    </Field>
+  )
+}
 
 export const TextArea = ({
   label,
   quietLabel,
   error,
   hint,
+  limits,
   className,
+  onChange,
   ...rest
-}: Labelled & Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'id'> & { ref?: Ref<HTMLTextAreaElement> }) => (
-  <Field {...{ label, quietLabel, error, hint }}>
-    {link => (
-      <textarea
-        rows={3}
-        {...rest}
-        {...link}
-        className={classes(styles.control, styles.area, error && styles.invalid, className)}
-      />
-    )}
-  </Field>
-)
+}: Labelled &
+  Limited &
+  Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'id'> & { ref?: Ref<HTMLTextAreaElement> }) => {
+  const { note, keepFitting } = useFitting(limits, rest.value)
+  return (
+    <Field {...{ label, quietLabel, error, hint: note || hint }}>
+      {link => (
+        <textarea
+          rows={3}
+          {...rest}
+          {...link}
+          className={classes(styles.control, styles.area, error && styles.invalid, className)}
+          onChange={event => {
+            keepFitting(event.currentTarget)
+            onChange?.(event)
+          }}
+        />
+      )}
+    </Field>
+  )
+}
 
 interface Choice<T extends string> {
   value: T

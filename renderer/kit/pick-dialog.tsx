@@ -10,9 +10,11 @@ import {
   useRef,
   useState,
 } from 'react'
+import type { TextLimits } from '../../shared/requests/shapes.ts'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
 import dialog from './dialog.module.css'
+import { useFitting } from './fitting.ts'
 import { IconButton } from './icon-button.tsx'
 import { closesFront } from './layers.ts'
 import styles from './pick-dialog.module.css'
@@ -40,6 +42,8 @@ interface PickDialogProps<Item> {
   closeLabel: string
   listLabel: string
   text: string
+  /** What the text may be; the rest stays out of the field. */
+  limits?: TextLimits
   onText: (text: string) => void
   items: readonly Item[]
   keyOf: (item: Item) => string
@@ -59,9 +63,10 @@ interface PickDialogProps<Item> {
 
 /** A field over the list that it narrows down. The keys move through the list while the field keeps the focus. */
 export const PickDialog = <Item,>(props: PickDialogProps<Item>) => {
-  const { open, label, icon: Icon, fieldLabel, placeholder, closeLabel, listLabel, text, onText } = props
+  const { open, label, icon: Icon, fieldLabel, placeholder, closeLabel, listLabel, text, limits, onText } = props
   const { items, waiting = false, homeAndEnd = false, onPick, onClose, onClosed, ref, children } = props
   const id = useId()
+  const { note, keepFitting } = useFitting(limits, text)
   const field = useRef<HTMLInputElement>(null)
   const popup = useRef<HTMLDivElement>(null)
   const [position, setPosition] = useState(0)
@@ -128,12 +133,18 @@ export const PickDialog = <Item,>(props: PickDialogProps<Item>) => {
               placeholder={placeholder}
               value={text}
               onChange={event => {
+                keepFitting(event.target)
                 onText(event.target.value)
                 setPosition(0)
               }}
             />
             <IconButton label={closeLabel} icon={X} onClick={onClose} />
           </div>
+          {note && (
+            <p className={styles.limit} role="status">
+              {note}
+            </p>
+          )}
           {items.length > 0 ? (
             <Rows {...props} id={id} label={listLabel} active={active} onActive={setPosition} />
           ) : (

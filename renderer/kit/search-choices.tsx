@@ -1,5 +1,6 @@
 import { Search } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, type Ref, useId, useState } from 'react'
+import type { TextLimits } from '../../shared/requests/shapes.ts'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
 import { TextField } from './field.tsx'
@@ -20,6 +21,7 @@ export const SearchChoices = <Item,>({
   label,
   placeholder,
   text,
+  limits,
   disabled,
   end,
   open,
@@ -36,6 +38,7 @@ export const SearchChoices = <Item,>({
   label: string
   placeholder: string
   text: string
+  limits?: TextLimits
   disabled?: boolean
   /** Stands inside the field at its right. */
   end?: ReactNode
@@ -89,6 +92,7 @@ export const SearchChoices = <Item,>({
         unit={end}
         placeholder={placeholder}
         value={text}
+        limits={limits}
         disabled={disabled}
         role="combobox"
         aria-expanded={open}

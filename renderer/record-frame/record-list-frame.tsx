@@ -1,5 +1,6 @@
 import { ChevronRight, Inbox, type LucideIcon, Search } from 'lucide-react'
 import { type CSSProperties, type MouseEvent, memo, type ReactNode } from 'react'
+import { search } from '../../shared/requests/common.ts'
 import {
   cells,
   classes,
@@ -225,6 +226,7 @@ export const ListSearch = ({
       quietLabel
       icon={Search}
       placeholder={placeholder}
+      limits={search}
       value={value}
       onChange={event => onChange(event.target.value)}
     />

@@ -1,6 +1,15 @@
 import { act } from '@testing-library/react'
 import { vi } from 'vitest'
 import type { RendererApiRequest } from '../../shared/api-request.ts'
+import { policyByPath } from '../../shared/endpoint-policy.ts'
+import { businessRequests } from '../../shared/requests/index.ts'
+
+/** What no main process would send on fails here too, whatever the test answers. */
+const refuse = (request: RendererApiRequest): void => {
+  const entry = policyByPath.get(request.path)
+  if (!entry) throw new Error(`${request.path} is no endpoint`)
+  businessRequests[entry.endpoint].asks.read(request.method === 'GET' ? (request.params ?? {}) : request.body)
+}
 
 type Listener = (payload?: unknown) => void
 
@@ -44,7 +53,12 @@ export const scriptBridge = ({ storeBuild = false } = {}) => {
       onShowShortcuts: on('help'),
     },
   }
-  Object.assign(window, { orvanta: bridge })
+  const api = async (request: RendererApiRequest) => {
+    refuse(request)
+    return bridge.api(request)
+  }
+  // Whatever a test adds to the bridge later is there too.
+  Object.assign(window, { orvanta: Object.create(bridge, { api: { value: api } }) })
   /** Sends an event, or several at once. */
   const tell = (name: string, ...payloads: unknown[]) =>
     act(async () => {

@@ -35,7 +35,10 @@ export const submit = oneOf(0)
 
 // --- Lists ---
 
+/** What narrows down a list. */
 export const search = textOrEmpty(140)
+/** What people search all records for. */
+export const searched = where(line(140), 'at least 2 characters', query => query.trim().length >= 2)
 export const pageSize = wholeNumber(100)
 export const paging = { page: wholeNumber(100_000), page_size: pageSize }
 export const reportPaging = { page: wholeNumber(10_000), page_size: pageSize }

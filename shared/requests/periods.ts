@@ -5,17 +5,16 @@ interface Period {
   to?: string | undefined
 }
 
-/** Two years after 29 February comes 28 February. */
-const twoCalendarYearsAfter = (date: string): number => {
+/** The last day of a period that begins with this one. Two years after 29 February comes 28 February. */
+export const twoYearsAfter = (date: string): string => {
   const end = new Date(startOfDay(date))
   const month = end.getUTCMonth()
   end.setUTCFullYear(end.getUTCFullYear() + 2)
   if (end.getUTCMonth() !== month) end.setUTCDate(0)
-  return end.getTime()
+  return end.toISOString().slice(0, 10)
 }
 
-export const isWithinTwoYears = (from: string, to: string): boolean =>
-  from <= to && startOfDay(to) <= twoCalendarYearsAfter(from)
+export const isWithinTwoYears = (from: string, to: string): boolean => from <= to && to <= twoYearsAfter(from)
 
 /** Either no dates at all or both, at most 365 days apart. */
 export const isPerformancePeriod = ({ from, to }: Period): boolean => {

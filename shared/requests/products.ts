@@ -35,11 +35,9 @@ const numberOrEmpty = (maximum: number) =>
     ),
   )
 
-const units = where(
-  list(record({ uom: name, conversionFactor: number(0.000001, largestQuantity) }), 0, 50),
-  'each unit once',
-  rows => allDifferent(rows.map(({ uom }) => uom)),
-)
+export const unitFields = { uom: name, conversionFactor: number(0.000001, largestQuantity) }
+
+const units = where(list(record(unitFields), 0, 50), 'each unit once', rows => allDifferent(rows.map(({ uom }) => uom)))
 
 const variantAttributes = where(
   where(
@@ -51,10 +49,14 @@ const variantAttributes = where(
   rows => rows.reduce((variants, { values }) => variants * values.length, 1) <= mostVariants,
 )
 
-const openingStock = where(
-  list(record({ warehouse: name, quantity: positive(largestAmount), valuationRate: positive(largestAmount) }), 0, 100),
-  'each warehouse once',
-  rows => allDifferent(rows.map(({ warehouse }) => warehouse)),
+export const openingStockFields = {
+  warehouse: name,
+  quantity: positive(largestAmount),
+  valuationRate: positive(largestAmount),
+}
+
+const openingStock = where(list(record(openingStockFields), 0, 100), 'each warehouse once', rows =>
+  allDifferent(rows.map(({ warehouse }) => warehouse)),
 )
 
 /** What products have, stored or new. */

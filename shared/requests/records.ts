@@ -8,12 +8,22 @@ import type {
   RecordSummary,
 } from '../records.ts'
 import { amount, anything, cell, each, having, id, listOf, may, maybe, named, words, yes } from './answers.ts'
-import { archiving, filters, inPeriod, kind, name, noDates, pageOf, paging, scope, search, shiftId } from './common.ts'
+import {
+  archiving,
+  filters,
+  inPeriod,
+  kind,
+  name,
+  noDates,
+  pageOf,
+  paging,
+  scope,
+  search,
+  searched,
+  shiftId,
+} from './common.ts'
 import { isPerformancePeriod } from './periods.ts'
-import { absent, either, flag, isoDate, line, oneOf, optional, record, type Shape, where } from './shapes.ts'
-
-/** What people search all records for. */
-export const searched = where(line(140), 'at least 2 characters', query => query.trim().length >= 2)
+import { absent, either, flag, isoDate, oneOf, optional, record, type Shape, where } from './shapes.ts'
 
 const listing = { ...paging, search: optional(search) }
 const invoice_view = optional(oneOf('paid', 'not_yet_due', 'due', 'all'))

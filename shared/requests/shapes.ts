@@ -27,6 +27,16 @@ export class Misfit extends Error {
   }
 }
 
+/** Whether the shape takes the value, for forms that say what is wrong in words of their own. */
+export const fits = (shape: Shape, value: unknown): boolean => {
+  try {
+    shape.read(value)
+    return true
+  } catch {
+    return false
+  }
+}
+
 /** One plain rule for a value that passes as it is. */
 export const rule = <T>(name: string, accepts: (value: unknown) => boolean): Shape<T> => ({
   read(value) {
@@ -186,14 +196,7 @@ export const list = <S extends Shape>(each: S, minimum: number, maximum: number)
 export const either = <S extends readonly RecordShape<Members>[]>(key: string, ...shapes: S): Shape<Of<S[number]>> => ({
   read(value) {
     if (!isRecord(value)) throw new Misfit('a record')
-    const found = shapes.find(({ members }) => {
-      try {
-        members[key]?.read(value[key])
-        return true
-      } catch {
-        return false
-      }
-    })
+    const found = shapes.find(({ members }) => fits(members[key] ?? absent, value[key]))
     if (!found) throw new Misfit(`${key}: one that is known`)
     return found.read(value) as Of<S[number]>
   },

@@ -156,6 +156,18 @@ it('searches, and opens by keyboard what the account may see', async () => {
   expect((await screen.findByRole<HTMLInputElement>('combobox', { name: 'Search business records' })).value).toBe('')
 })
 
+it.each([
+  ['oak\tdesk', 'oak desk', /^Tabs/],
+  ['o'.repeat(150), 'o'.repeat(140), /^No more than 140/],
+])('searches for a pasted text as far as it may be sent: %j', async (pasted, query, note) => {
+  await start()
+  await command('find')
+  await screen.findByRole('combobox', { name: 'Search business records' })
+  await user.paste(pasted)
+  expect(screen.getByText(note)).toBeDefined()
+  await waitFor(() => expect(main.bridge.api.mock.lastCall?.[0]).toMatchObject({ params: { query } }))
+})
+
 it('says why a search failed', async () => {
   main.bridge.api.mockRejectedValue(new Error('This API request is not supported'))
   queryClient.setDefaultOptions({ queries: { ...queryClient.getDefaultOptions().queries, retry: false } })

@@ -1,6 +1,7 @@
 import { ChevronRight, Search } from 'lucide-react'
 import { type Ref, useDeferredValue, useMemo, useState } from 'react'
 import type { GlobalSearchResult } from '../../../shared/records.ts'
+import { searched } from '../../../shared/requests/common.ts'
 import { PickDialog, Spinner } from '../../kit/index.ts'
 import { initialFrom, navigate, releaseSearchRoute, useAppStore } from '../../shell/index.ts'
 import { MIN_SEARCH_LENGTH, useGlobalSearch } from './search-query.ts'
@@ -57,6 +58,7 @@ export const GlobalSearch = ({
       closeLabel="Close search"
       listLabel="Business records"
       text={text}
+      limits={searched}
       onText={setText}
       items={results}
       waiting={isPending && wanted.length >= MIN_SEARCH_LENGTH}

@@ -1,5 +1,6 @@
 import { Mail, Phone, X } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { soughtInInvoices } from '../../../shared/requests/invoices.ts'
 import { ComposerSection, cells, PlainIconButton, SearchChoices } from '../../kit/index.ts'
 import { initialFrom } from '../../shell/index.ts'
 import styles from './customer-card.module.css'
@@ -43,6 +44,7 @@ export const CustomerCard = ({
         label="Select customer"
         placeholder="Search customers by name, email or phone"
         text={customer ? nameOf(customer) : search}
+        limits={customer ? undefined : soughtInInvoices}
         disabled={fixed}
         end={customer && !fixed && <PlainIconButton label="Change customer" icon={X} onClick={changeCustomer} />}
         open={open && !customer}

@@ -1,8 +1,9 @@
 // The lines of an invoice draft: how they change, whether they may be saved, and what they come to. The sums are a
 // preview; the server works out those that count.
 
-import { maximumInvoiceAmount, maximumInvoiceQuantity } from '../../../shared/invoice-limits.ts'
 import { compact } from '../../../shared/plain-checks.ts'
+import { invoiceFields, invoiceLineFields, maximumInvoiceAmount } from '../../../shared/requests/invoices.ts'
+import { fits } from '../../../shared/requests/shapes.ts'
 import { amountFrom } from '../../kit/index.ts'
 
 interface ProductUnit {
@@ -36,8 +37,6 @@ export interface InvoiceDraftLine extends ProductOption {
 }
 
 type Lines = readonly InvoiceDraftLine[]
-
-const MAXIMUM_LINES = 100
 
 export const percentageFrom = (text: string): number => Math.min(100, amountFrom(text))
 
@@ -89,20 +88,19 @@ export const draftTotals = (lines: Lines, discountPercentage: number, taxRate: n
   return { subtotal, discount, tax, total: subtotal - discount + tax, taxRate }
 }
 
-const within = (value: number, maximum: number) => value >= 0 && value <= maximum
+const isAmount = (value: number) => value >= 0 && value <= maximumInvoiceAmount
 
 /** Whether a server takes them. Discounts do not count: the gross amounts have to fit. */
 export const areLinesValid = (lines: Lines): boolean =>
-  lines.length >= 1 &&
-  lines.length <= MAXIMUM_LINES &&
+  lines.length >= invoiceFields.items.minimum &&
+  lines.length <= invoiceFields.items.maximum &&
   lines.every(
     line =>
-      line.quantity > 0 &&
-      within(line.quantity, maximumInvoiceQuantity) &&
-      within(line.rate, maximumInvoiceAmount) &&
-      within(grossOf(line), maximumInvoiceAmount),
+      fits(invoiceLineFields.quantity, line.quantity) &&
+      fits(invoiceLineFields.rate, line.rate) &&
+      isAmount(grossOf(line)),
   ) &&
-  within(sum(lines.map(grossOf)), maximumInvoiceAmount)
+  isAmount(sum(lines.map(grossOf)))
 
 /** A line as it is sent. An update names the lines that the server already has. */
 export const sentLine = (line: InvoiceDraftLine, location: string, isUpdate: boolean) =>

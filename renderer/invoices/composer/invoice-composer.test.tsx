@@ -231,6 +231,19 @@ it('moves the due date along with a later invoice date, but not for good while o
   expect(control('Due date').value).toBe('2026-03-31')
 })
 
+it('saves no invoice that is due in more than two years, and says why', async () => {
+  start({ invoiceId: 'SINV/7' })
+  await maySave('Save changes')
+  const { value: posted } = control('Invoice date')
+  const inYears = (years: number) => `${Number(posted.slice(0, 4)) + years}${posted.slice(4)}`
+  type('Due date', inYears(3))
+  await mayNotSave('Save changes')
+  expect(screen.queryByText('An invoice is due within two years.')).not.toBeNull()
+  expect(control('Due date').max).toBe(inYears(2))
+  type('Due date', inYears(2))
+  await maySave('Save changes')
+})
+
 it.each([
   ['another invoice', { name: 'SINV/8' }],
   ['no version', { modified: '' }],

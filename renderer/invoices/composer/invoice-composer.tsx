@@ -1,5 +1,7 @@
 import { Save } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
+import { beginning } from '../../../shared/plain-checks.ts'
+import { invoiceFields, soughtInInvoices } from '../../../shared/requests/invoices.ts'
 import {
   Button,
   ComposerColumns,
@@ -37,6 +39,7 @@ import {
   cleared,
   invoiceOfDraft,
   isAnswerTo,
+  isDueTooLate,
   isLocationLost,
   locationChoices,
   newInvoice,
@@ -48,8 +51,6 @@ import { LinesCard } from './lines-card.tsx'
 import { SettingsCard, TotalsCard } from './side-cards.tsx'
 
 const LOST_LOCATION = 'This location is no longer available. Choose a permitted location before saving.'
-/** The server takes no longer search; what it finds is compared with the whole id. */
-const LONGEST_QUERY = 100
 
 /** Writes a new draft, or changes the one that `invoiceId` names. It submits none. */
 export const SalesInvoiceComposer = ({
@@ -74,7 +75,8 @@ export const SalesInvoiceComposer = ({
 
   const [customerSearch, setCustomerSearch] = useState('')
   const [productSearch, setProductSearch] = useState('')
-  const customerQuery = customerSearch.trim() || form.awaitedCustomer.slice(0, LONGEST_QUERY)
+  // What the server finds for the beginning of an id is compared with the whole.
+  const customerQuery = customerSearch.trim() || beginning(form.awaitedCustomer, soughtInInvoices.maximum)
   const itemQuery = productSearch.trim()
   const request: OptionsRequest = {
     company: form.company,
@@ -108,6 +110,7 @@ export const SalesInvoiceComposer = ({
     form.customer !== null &&
     form.postingDate !== '' &&
     form.dueDate >= form.postingDate &&
+    !isDueTooLate(form) &&
     areLinesValid(form.lines)
 
   const readFreshOptions = useFreshOptions()
@@ -246,7 +249,7 @@ export const SalesInvoiceComposer = ({
           <TextArea
             label="Invoice notes"
             quietLabel
-            maxLength={2000}
+            limits={invoiceFields.remarks}
             placeholder="Add payment instructions, delivery notes or a thank-you message…"
             value={form.remarks}
             onChange={event => setForm(now => ({ ...now, remarks: event.target.value }))}

@@ -1,6 +1,7 @@
 // What the composer holds while an invoice is written, and how it changes. All of it is gone once the page is left.
 
 import { compact } from '../../../shared/plain-checks.ts'
+import { twoYearsAfter } from '../../../shared/requests/periods.ts'
 import type { Backend, RendererSession, SessionWarehouse } from '../../../shared/session.ts'
 import {
   isoDay,
@@ -157,6 +158,11 @@ export const withPostingDate = (form: InvoiceForm, postingDate: string): Invoice
     ? { ...form, postingDate, dueDate: postingDate, chosenDueDate }
     : { ...form, postingDate, dueDate: chosenDueDate, chosenDueDate: undefined }
 }
+
+export const latestDueDate = ({ postingDate }: InvoiceForm): string | undefined =>
+  postingDate === '' ? undefined : twoYearsAfter(postingDate)
+
+export const isDueTooLate = (form: InvoiceForm): boolean => form.dueDate > (latestDueDate(form) ?? form.dueDate)
 
 /** The company, the location and the dates stay. */
 export const cleared = (form: InvoiceForm, options: SalesInvoiceOptions | undefined): InvoiceForm => ({

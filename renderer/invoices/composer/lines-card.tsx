@@ -1,5 +1,6 @@
 import { ChevronDown, Package, Trash2 } from 'lucide-react'
 import { useState } from 'react'
+import { soughtInInvoices } from '../../../shared/requests/invoices.ts'
 import {
   amountFrom,
   ComposerRow,
@@ -75,6 +76,7 @@ export const LinesCard = ({
           label="Add a product"
           placeholder="Search products by name or SKU"
           text={search}
+          limits={soughtInInvoices}
           end={
             <PlainIconButton
               label="Show products"

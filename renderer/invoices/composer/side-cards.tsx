@@ -1,7 +1,16 @@
+import { invoiceFields } from '../../../shared/requests/invoices.ts'
 import { ComposerSection, DateField, formatMoney, Money, NumberField, SelectField, TextField } from '../../kit/index.ts'
 import { type ScopeOption, useAppStore } from '../../shell/index.ts'
 import { type DraftTotals, percentageFrom } from './draft-lines.ts'
-import { type InvoiceForm, type TaxTemplate, withCompany, withLocation, withPostingDate } from './invoice-form.ts'
+import {
+  type InvoiceForm,
+  isDueTooLate,
+  latestDueDate,
+  type TaxTemplate,
+  withCompany,
+  withLocation,
+  withPostingDate,
+} from './invoice-form.ts'
 import styles from './side-cards.module.css'
 
 /** What holds for the whole invoice. */
@@ -46,13 +55,15 @@ export const SettingsCard = ({
           label="Due date"
           value={form.dueDate}
           min={form.postingDate}
+          max={latestDueDate(form)}
+          error={isDueTooLate(form) ? 'An invoice is due within two years.' : null}
           onChange={dueDate => set({ dueDate, chosenDueDate: undefined })}
         />
       </div>
       <TextField
         label="Reference"
         placeholder="PO or external reference"
-        maxLength={100}
+        limits={invoiceFields.reference}
         value={form.reference}
         onChange={event => set({ reference: event.target.value })}
       />

@@ -1,3 +1,4 @@
+import { contactFields } from '../../../shared/requests/contacts.ts'
 import { ComposerSection, SelectField, TextField } from '../../kit/index.ts'
 import styles from './contact-composer.module.css'
 import {
@@ -20,9 +21,9 @@ interface CardProps {
 
 /** What the fields of a card have in common. */
 const fieldsOf = ({ form, rights: { may }, onChange }: CardProps) => ({
-  text: (field: ContactField, maxLength: number) => ({
+  text: (field: ContactField) => ({
     value: form[field] ?? '',
-    maxLength,
+    limits: contactFields[field],
     disabled: !may(field),
     onChange: ({ target }: { target: HTMLInputElement }) => onChange(field, target.value),
   }),
@@ -51,7 +52,7 @@ export const IdentityCard = (props: CardProps) => {
         autoFocus
         label={isNew ? `${nameLabel} *` : nameLabel}
         placeholder={isCustomer ? 'e.g. Acme Retail Limited' : 'e.g. Global Supply Company'}
-        {...text('displayName', 140)}
+        {...text('displayName')}
       />
       <div className={styles.row}>
         <SelectField
@@ -63,7 +64,7 @@ export const IdentityCard = (props: CardProps) => {
           {...choice('group', isCustomer ? options.customerGroups : options.supplierGroups, usual)}
         />
         {isCustomer && <SelectField label="Territory" {...choice('territory', options.territories, usual)} />}
-        <TextField label="Tax number" placeholder="TIN or tax identifier" {...text('taxId', 140)} />
+        <TextField label="Tax number" placeholder="TIN or tax identifier" {...text('taxId')} />
       </div>
     </ComposerSection>
   )
@@ -81,13 +82,8 @@ export const CommunicationCard = (props: CardProps) => {
       }
     >
       <div className={styles.row}>
-        <TextField type="email" label="Email address" placeholder="accounts@example.com" {...text('email', 140)} />
-        <TextField
-          type="tel"
-          label="Mobile number"
-          placeholder="+[country code] phone number"
-          {...text('mobile', 40)}
-        />
+        <TextField type="email" label="Email address" placeholder="accounts@example.com" {...text('email')} />
+        <TextField type="tel" label="Mobile number" placeholder="+[country code] phone number" {...text('mobile')} />
       </div>
     </ComposerSection>
   )
@@ -105,12 +101,12 @@ export const AddressCard = (props: CardProps) => {
           : 'Your permissions do not allow billing addresses to be changed.'
       }
     >
-      <TextField label="Street address" placeholder="Street, building or plot" {...text('addressLine1', 240)} />
-      <TextField label="Address line 2" placeholder="Suite, floor or landmark" {...text('addressLine2', 240)} />
+      <TextField label="Street address" placeholder="Street, building or plot" {...text('addressLine1')} />
+      <TextField label="Address line 2" placeholder="Suite, floor or landmark" {...text('addressLine2')} />
       <div className={styles.row}>
-        <TextField label="City" placeholder="City or town" {...text('city', 140)} />
-        <TextField label="State / region" placeholder="State or region" {...text('state', 140)} />
-        <TextField label="Postal code" {...text('postalCode', 20)} />
+        <TextField label="City" placeholder="City or town" {...text('city')} />
+        <TextField label="State / region" placeholder="State or region" {...text('state')} />
+        <TextField label="Postal code" {...text('postalCode')} />
         <SelectField label="Country" {...choice('country', options.countries, 'Select country')} />
       </div>
     </ComposerSection>

@@ -102,6 +102,15 @@ it('creates a customer, once, and only with a whole address or none', async () =
   expect(client.getQueryState(invoiceOptions)?.isInvalidated).toBe(true)
 })
 
+it('saves a name that was pasted with a tab, as it is shown', async () => {
+  start()
+  await type('Customer or company name *', 'Delmar\tHotels')
+  await type('Tax number', 'T'.repeat(141))
+  fireEvent.click(await button('Save contact'))
+  await waitFor(() => expect(pathname()).toBe('/contacts/customer/C%2F1'))
+  expect(saved()).toMatchObject([{ payload: { displayName: 'Delmar Hotels', taxId: 'T'.repeat(140) } }])
+})
+
 it('keeps what was typed through new answers and a renewed session, and sends what may still be changed', async () => {
   start('C/1')
   await type('Email address', 'new@delmar.test')

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { Save } from 'lucide-react'
 import { useState } from 'react'
+import { claimFields } from '../../../shared/requests/expenses.ts'
 import {
   Button,
   ComposerColumns,
@@ -130,7 +131,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
           <TextArea
             label="Expense notes"
             quietLabel
-            maxLength={2000}
+            limits={claimFields.remark}
             placeholder="Add a business reason, receipt reference or reimbursement note…"
             value={draft.remark}
             onChange={event => setDraft(now => ({ ...now, remark: event.target.value }))}

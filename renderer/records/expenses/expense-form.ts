@@ -1,11 +1,10 @@
 // What the composer holds while a claim is written, how it changes, and when it may be saved. All of it is gone once the
 // page is left.
 
+import { claimFields, expenseFields, largestClaim } from '../../../shared/requests/expenses.ts'
+import { fits } from '../../../shared/requests/shapes.ts'
 import type { RendererSession } from '../../../shared/session.ts'
 import { isoDay, type WorkspaceFilters } from '../../shell/index.ts'
-
-export const maximumExpenseAmount = 999_999_999_999_999
-export const MAXIMUM_LINES = 100
 
 /** What one company offers. */
 export interface ExpenseClaimOptions {
@@ -139,7 +138,7 @@ export const withoutLine = (draft: ExpenseDraft, key: string): ExpenseDraft =>
 const nextLine = ({ postingDate, fittedTo }: ExpenseDraft) => makeLine(postingDate, fittedTo?.expenseTypes[0])
 
 export const withNextLine = (draft: ExpenseDraft): ExpenseDraft =>
-  draft.lines.length < MAXIMUM_LINES ? { ...draft, lines: [...draft.lines, nextLine(draft)] } : draft
+  draft.lines.length < claimFields.expenses.maximum ? { ...draft, lines: [...draft.lines, nextLine(draft)] } : draft
 
 /** The company and the posting date stay. */
 export const cleared = (draft: ExpenseDraft): ExpenseDraft => ({
@@ -160,13 +159,13 @@ export const isComplete = (draft: ExpenseDraft): boolean => {
     company !== '' &&
     employee !== '' &&
     postingDate !== '' &&
-    lines.length >= 1 &&
-    lines.length <= MAXIMUM_LINES &&
+    lines.length >= claimFields.expenses.minimum &&
+    lines.length <= claimFields.expenses.maximum &&
     lines.every(
       ({ expenseDate, expenseType, amount }) =>
-        expenseDate !== '' && expenseType !== '' && amount > 0 && amount <= maximumExpenseAmount,
+        expenseDate !== '' && expenseType !== '' && fits(expenseFields.amount, amount),
     ) &&
-    totalOf(draft) <= maximumExpenseAmount
+    totalOf(draft) <= largestClaim
   )
 }
 

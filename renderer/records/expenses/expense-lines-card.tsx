@@ -1,5 +1,6 @@
 import { Plus, Trash2 } from 'lucide-react'
 import { memo } from 'react'
+import { claimFields, expenseFields } from '../../../shared/requests/expenses.ts'
 import {
   amountFrom,
   Button,
@@ -11,15 +12,7 @@ import {
   SelectField,
   TextField,
 } from '../../kit/index.ts'
-import {
-  type ExpenseDraft,
-  type ExpenseLine,
-  MAXIMUM_LINES,
-  maximumExpenseAmount,
-  withLine,
-  withNextLine,
-  withoutLine,
-} from './expense-form.ts'
+import { type ExpenseDraft, type ExpenseLine, withLine, withNextLine, withoutLine } from './expense-form.ts'
 import styles from './expense-lines-card.module.css'
 
 type Change = (change: (draft: ExpenseDraft) => ExpenseDraft) => void
@@ -43,7 +36,7 @@ export const ExpenseLinesCard = ({
   currency: string
   onChange: Change
 }) => {
-  const isFull = lines.length >= MAXIMUM_LINES
+  const isFull = lines.length >= claimFields.expenses.maximum
   return (
     <ComposerTable
       title="Expense details"
@@ -120,7 +113,7 @@ const Line = memo(
           <TextField
             label={`${name} description`}
             quietLabel
-            maxLength={1000}
+            limits={expenseFields.description}
             placeholder="What was this expense for?"
             value={description}
             onChange={event => update({ description: event.target.value })}
@@ -132,7 +125,7 @@ const Line = memo(
             quietLabel
             before={currency}
             min={0.01}
-            max={maximumExpenseAmount}
+            max={expenseFields.amount.maximum}
             step="any"
             value={amount || ''}
             onChange={text => update({ amount: amountFrom(text) })}

@@ -79,6 +79,17 @@ it('keeps a From date after the To date to itself until the other has followed',
   expect(from.getAttribute('aria-invalid')).toBeNull()
 })
 
+it('asks for no period of more than two years', async () => {
+  await start()
+  press('Last 7 days')
+  press('Filter by date')
+  const before = filters()
+  fireEvent.change(screen.getByLabelText('From date'), { target: { value: '2024-03-11' } })
+  expect([filters(), screen.queryByText('A period covers at most two years.') !== null]).toEqual([before, true])
+  fireEvent.change(screen.getByLabelText('From date'), { target: { value: '2024-03-12' } })
+  expect(filters()).toMatchObject({ from: '2024-03-12', to: '2026-03-12' })
+})
+
 it('filters by a typed date once typing has rested or the field is left', async () => {
   await start()
   press('Last 7 days')

@@ -1,5 +1,7 @@
 import { Search, SlidersHorizontal } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
+import { filters as filterFields } from '../../../shared/requests/common.ts'
+import { isWithinTwoYears } from '../../../shared/requests/periods.ts'
 import { Button, classes, DateField, SelectField, TextField } from '../../kit/index.ts'
 import { useAppStore } from '../app-store.ts'
 import { warehouseScopeOptions } from '../business-locations.ts'
@@ -117,7 +119,7 @@ export const FilterBar = ({
                 rested
                 value={period.from}
                 max={[filters.to, today].sort()[0]}
-                error={period.wrong === 'from' ? 'This is after the To date.' : null}
+                error={period.wrong === 'from' ? period.problem : null}
                 onChange={from => period.change({ from })}
               />
               <DateField
@@ -126,7 +128,7 @@ export const FilterBar = ({
                 value={period.to}
                 min={filters.from}
                 max={today}
-                error={period.wrong === 'to' ? 'This is before the From date.' : null}
+                error={period.wrong === 'to' ? period.problem : null}
                 onChange={to => period.change({ to })}
               />
             </>
@@ -156,6 +158,7 @@ export const FilterBar = ({
               type="search"
               icon={Search}
               placeholder="All customers"
+              limits={filterFields.customer}
               value={customer.text}
               onChange={event => customer.setText(event.target.value)}
             />
@@ -174,21 +177,32 @@ export const FilterBar = ({
   )
 }
 
-/** The two dates in their fields. One beyond the other waits there, marked, until the other has followed. */
+const problemOf = (from: string, to: string, side: 'from' | 'to'): string | null => {
+  if (!from || !to || isWithinTwoYears(from, to)) return null
+  if (from <= to) return 'A period covers at most two years.'
+  return side === 'from' ? 'This is after the To date.' : 'This is before the From date.'
+}
+
+/** The two dates in their fields. One that makes no period with the other waits there, marked, until that has followed. */
 const usePeriod = () => {
   const held = useAppStore(state => state.filters)
-  const [draft, setDraft] = useState<{ held: object; from: string; to: string; wrong: 'from' | 'to' }>()
+  const [draft, setDraft] = useState<{
+    held: object
+    from: string
+    to: string
+    wrong: 'from' | 'to'
+    problem: string
+  }>()
   // Other filters, chosen anywhere, take its place.
-  const { from, to, wrong } = draft?.held === held ? draft : { ...held, wrong: undefined }
+  const { from, to, wrong, problem } = draft?.held === held ? draft : { ...held, wrong: undefined, problem: null }
   const change = (side: { from: string } | { to: string }) => {
     const next = { from, to, ...side }
-    if (next.from && next.to && next.from > next.to) {
-      setDraft({ ...next, held, wrong: 'from' in side ? 'from' : 'to' })
-    } else {
-      useAppStore.getState().setFilters({ preset: 'custom', ...next })
-    }
+    const changed = 'from' in side ? 'from' : 'to'
+    const found = problemOf(next.from, next.to, changed)
+    if (found) setDraft({ ...next, held, wrong: changed, problem: found })
+    else useAppStore.getState().setFilters({ preset: 'custom', ...next })
   }
-  return { from, to, wrong, change }
+  return { from, to, wrong, problem, change }
 }
 
 /** The text in the customer field. The filter follows once typing has rested, and leads when it changes elsewhere. */

@@ -1,4 +1,5 @@
 import { compact } from '../../../../shared/plain-checks.ts'
+import { productFields } from '../../../../shared/requests/products.ts'
 import { ComposerSection, TextArea } from '../../../kit/index.ts'
 import type { CardProps } from './card-props.ts'
 import { DescriptionSuggestion } from './description-suggestion.tsx'
@@ -8,7 +9,7 @@ export const DescriptionCard = ({ form, rights: { sees, may }, set, saving }: Ca
     <TextArea
       label="Description"
       rows={5}
-      maxLength={2000}
+      limits={productFields.description}
       placeholder="Describe the product, size, packaging or important details"
       disabled={!may('description')}
       value={form.description ?? ''}

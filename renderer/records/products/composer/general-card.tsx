@@ -1,3 +1,4 @@
+import { newProductFields, productFields } from '../../../../shared/requests/products.ts'
 import { ComposerSection, NumberField, SelectField, Switch, TextField } from '../../../kit/index.ts'
 import type { ProductComposerOptions } from '../product-record.ts'
 import type { CardProps } from './card-props.ts'
@@ -53,7 +54,7 @@ export const GeneralCard = ({
           <TextField
             label="SKU *"
             placeholder="e.g. COFFEE-001"
-            maxLength={140}
+            limits={newProductFields.itemCode}
             autoFocus={takesFocus && isNew}
             disabled={!isNew || !may('itemCode')}
             value={form.itemCode}
@@ -64,7 +65,7 @@ export const GeneralCard = ({
           <TextField
             label="Product name *"
             placeholder="e.g. Premium Coffee"
-            maxLength={140}
+            limits={productFields.itemName}
             autoFocus={takesFocus && !isNew}
             disabled={!may('itemName')}
             value={form.itemName}
@@ -127,7 +128,7 @@ export const GeneralCard = ({
                 label="Weight unit"
                 quietLabel={sees('weightPerUnit')}
                 placeholder="Kg"
-                maxLength={40}
+                limits={productFields.weightUom}
                 disabled={!may('weightUom')}
                 value={form.weightUom ?? ''}
                 onChange={({ target }) => set('weightUom', target.value)}

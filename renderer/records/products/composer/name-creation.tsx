@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { name as recordName } from '../../../../shared/requests/common.ts'
 import { Button, IconButton, Notice, TextField, useOneRun } from '../../../kit/index.ts'
 import { refreshAfter, releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../../../shell/index.ts'
 import type { ProductComposerOptions } from '../product-record.ts'
@@ -95,7 +96,7 @@ export const useNameCreation = (
           label={`New ${kind} name`}
           quietLabel
           placeholder={`${Kind} name`}
-          maxLength={140}
+          limits={recordName}
           value={name}
           onChange={({ target }) => setName(target.value)}
         />

@@ -3,6 +3,8 @@
 
 import type { ProductMediaSelection } from '../../../../shared/chosen-files.ts'
 import { compact } from '../../../../shared/plain-checks.ts'
+import { mostVariants, openingStockFields, productFields, unitFields } from '../../../../shared/requests/products.ts'
+import { fits } from '../../../../shared/requests/shapes.ts'
 import {
   type Amount,
   mayCreateProducts,
@@ -170,8 +172,6 @@ export const amountFrom = (text: string): Amount => (text === '' ? '' : Number(t
 
 // ---- What it lacks -------------------------------------------------------------------------------------------------
 
-const MOST_VARIANTS = 100
-
 const isAboveZero = (value: Amount): boolean => value !== '' && Number.isFinite(value) && value > 0
 const isNotNegative = (value: Amount): boolean => value === '' || (Number.isFinite(value) && value >= 0)
 
@@ -185,7 +185,7 @@ export const areVariationsValid = (form: ProductFormState): boolean =>
   form.productType !== 'variable' ||
   (form.variantAttributes.length > 0 &&
     form.variantAttributes.every(({ values }) => values.length > 0) &&
-    combinationCount(form) <= MOST_VARIANTS)
+    combinationCount(form) <= mostVariants)
 
 const isOpeningStockValid = ({ openingStock }: ProductFormState): boolean =>
   openingStock.every(
@@ -205,6 +205,17 @@ const areUnitsValid = ({ units, stockUom }: ProductFormState): boolean => {
 const arePricesValid = ({ productType, sellingPrice, buyingPrice }: ProductFormState): boolean =>
   productType === 'variable' || (isNotNegative(sellingPrice) && isNotNegative(buyingPrice))
 
+/** Every number is one that the server can hold. */
+const areNumbersHeld = (form: ProductFormState): boolean =>
+  fits(productFields.weightPerUnit, form.weightPerUnit) &&
+  (form.productType === 'variable' ||
+    [form.sellingPrice, form.buyingPrice].every(price => fits(productFields.sellingPrice, price))) &&
+  form.units.every(({ conversionFactor }) => fits(unitFields.conversionFactor, conversionFactor)) &&
+  openingRows(form).every(
+    ({ quantity, valuationRate }) =>
+      fits(openingStockFields.quantity, quantity) && fits(openingStockFields.valuationRate, valuationRate),
+  )
+
 /** The first thing that keeps the product from being saved, in words; empty when nothing does. */
 export const blockedReason = ({ form, changed }: ProductDraft, isNew: boolean): string => {
   if (isNew && form.itemCode.trim() === '') return 'Enter a SKU to continue.'
@@ -220,6 +231,7 @@ export const blockedReason = ({ form, changed }: ProductDraft, isNew: boolean): 
   if (!areUnitsValid(form)) return 'Every additional unit needs its own unit and a conversion above zero.'
   if (!arePricesValid(form)) return 'Prices cannot be negative.'
   if (!isNotNegative(form.weightPerUnit)) return 'Weight cannot be negative.'
+  if (!areNumbersHeld(form)) return 'A number is too large or too small to be saved.'
   return isNew || changed.size > 0 ? '' : 'Change something before saving.'
 }
 

@@ -1,0 +1,37 @@
+import { useState } from 'react'
+import { beginning } from '../../shared/plain-checks.ts'
+import type { TextLimits } from '../../shared/requests/shapes.ts'
+
+/**
+ * Keeps out of a text field what could not be sent, and says so. Control characters come with what is pasted: in one line
+ * they become blanks. What doesn't fit is taken from the text that was put in, not from the end of what stood there. A
+ * stored text that is longer may stay and become shorter.
+ */
+export const useFitting = (limits: TextLimits | undefined, held: unknown) => {
+  const [note, setNote] = useState('')
+  /** Call it first when the text changes. */
+  const keepFitting = (field: HTMLInputElement | HTMLTextAreaElement): void => {
+    if (!limits) return
+    const { value, selectionEnd } = field
+    const clean = limits.severalLines
+      ? value.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, ' ')
+      : value.replace(/[\u0000-\u001f\u007f]/g, ' ')
+    const room = Math.max(limits.maximum, typeof held === 'string' ? held.length : 0)
+    const after = clean.slice(selectionEnd ?? clean.length)
+    const before = clean.slice(0, clean.length - after.length)
+    const kept = clean.length > room ? beginning(before, Math.max(0, room - after.length)) : before
+    const text = kept + after
+    if (text !== value) {
+      field.value = text
+      if (selectionEnd !== null) field.setSelectionRange(kept.length, kept.length)
+    }
+    setNote(
+      kept !== before
+        ? `No more than ${limits.maximum.toLocaleString('en')} characters fit here.`
+        : clean !== value
+          ? 'Tabs and line breaks became blanks.'
+          : '',
+    )
+  }
+  return { note, keepFitting }
+}
