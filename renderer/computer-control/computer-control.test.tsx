@@ -197,4 +197,7 @@ it('begins the time anew with each press, and keeps clear of where the last answ
   }
   act(() => void vi.advanceTimersByTime(800))
   expect(allow.disabled).toBe(false)
+  allow.focus()
+  act(() => void window.dispatchEvent(new Event('focus')))
+  expect([allow.disabled, document.activeElement?.textContent]).toEqual([true, "Don't allow"])
 })

@@ -58,6 +58,10 @@ export const VynAiComputerControlConsent = ({
   useEffect(() => {
     if (!sending) refusal.current?.focus()
   }, [request.id, sending])
+  // A window that comes back withholds the others for a moment, and one of them may have had the focus.
+  useEffect(() => {
+    if (!hasStood) refusal.current?.focus()
+  }, [hasStood])
 
   const decide = async (decision: ConsentDecision) => {
     if (sending) return
