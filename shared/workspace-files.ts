@@ -1,4 +1,4 @@
-// The files workspace: one shape for the files of both back ends, and the limits that both processes hold to.
+// The files of a business: one shape for both back ends, and the limits that both processes hold to.
 
 /** A file or folder. */
 export interface WorkspaceFileItem {

@@ -11,10 +11,10 @@ import {
 } from '../../shared/workspace-files.ts'
 import { type ApiClient, unavailableScope } from '../gateway/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
+import type { BusinessFiles } from './business-files.ts'
 import { fileMimeType } from './file-types.ts'
 import { PosFiles } from './pos-files.ts'
 import { SiteFiles } from './site-files.ts'
-import type { WorkspaceFiles } from './workspace-files.ts'
 
 export type FilesApi = Pick<
   ApiClient,
@@ -47,13 +47,13 @@ export class FilesService {
   constructor(private readonly api: FilesApi) {}
 
   /** For reading. */
-  of(session: DesktopSession): WorkspaceFiles {
+  of(session: DesktopSession): BusinessFiles {
     this.api.assertSession(session)
     return session.backend === 'vyn' ? new PosFiles(() => this.api.vynDocuments(session)) : new SiteFiles(this.api)
   }
 
   /** For changes. */
-  changing(session: DesktopSession): WorkspaceFiles {
+  changing(session: DesktopSession): BusinessFiles {
     if (session.backend === 'vyn' && !mayChangeDocuments(session.vyn?.capabilities?.documents)) throw unavailableScope()
     return this.of(session)
   }

@@ -1,7 +1,7 @@
 import { assertFileName, assertFolderPath, isWithinFolder, joinFolder, splitFolder } from '../../shared/file-names.ts'
 import { folderCrumbs, type WorkspaceFileItem } from '../../shared/workspace-files.ts'
 import { type ApiClient, isVynDocumentId } from '../gateway/index.ts'
-import { type FileToStore, searchLimit, searchText, type WorkspaceFiles } from './workspace-files.ts'
+import { type BusinessFiles, type FileToStore, searchLimit, searchText } from './business-files.ts'
 
 type Documents = ReturnType<ApiClient['vynDocuments']>
 
@@ -11,18 +11,18 @@ const vynFolderItem = (path: string, count: number): WorkspaceFileItem => {
 }
 
 /** The documents of a Vyn POS business. A folder is only a text on each of them, so it is built, moved and deleted so. */
-export class PosFiles implements WorkspaceFiles {
+export class PosFiles implements BusinessFiles {
   /** `documents` gives the library for one operation, and fails once the session has changed. */
   constructor(private readonly documents: () => Documents) {}
 
-  async list({ folder = '', search }: Parameters<WorkspaceFiles['list']>[0]) {
+  async list({ folder = '', search }: Parameters<BusinessFiles['list']>[0]) {
     assertFolderPath(folder, 'relative')
     const query = searchText(search)
     const items = await (query === '' ? this.itemsIn(folder) : this.itemsFound(query))
     return { folder, breadcrumbs: [{ name: '', label: 'Files' }, ...folderCrumbs(folder)], items, total: items.length }
   }
 
-  async search({ text, kind, limit }: Parameters<WorkspaceFiles['search']>[0]) {
+  async search({ text, kind, limit }: Parameters<BusinessFiles['search']>[0]) {
     const query = searchText(text)
     if (query === '') return []
     const found = kind === 'folder' ? this.foldersFound(query) : this.documents().documents({ q: query })
@@ -30,7 +30,7 @@ export class PosFiles implements WorkspaceFiles {
   }
 
   /** The folder exists once something is put into it; until then only the caller knows it. */
-  async createFolder({ name, parent }: Parameters<WorkspaceFiles['createFolder']>[0]) {
+  async createFolder({ name, parent }: Parameters<BusinessFiles['createFolder']>[0]) {
     assertFileName(name)
     assertFolderPath(parent, 'relative')
     const path = joinFolder(parent, name)
@@ -49,7 +49,7 @@ export class PosFiles implements WorkspaceFiles {
     )
   }
 
-  async move({ names, folder }: Parameters<WorkspaceFiles['move']>[0]) {
+  async move({ names, folder }: Parameters<BusinessFiles['move']>[0]) {
     assertFolderPath(folder, 'relative')
     const moved: WorkspaceFileItem[] = []
     for (const name of names) {
@@ -64,7 +64,7 @@ export class PosFiles implements WorkspaceFiles {
     return moved
   }
 
-  async rename({ name, fileName }: Parameters<WorkspaceFiles['rename']>[0]) {
+  async rename({ name, fileName }: Parameters<BusinessFiles['rename']>[0]) {
     assertFileName(fileName)
     if (isVynDocumentId(name)) return this.documents().updateDocument(name, { name: fileName })
     assertFolderPath(name, 'relative')
@@ -73,7 +73,7 @@ export class PosFiles implements WorkspaceFiles {
     return vynFolderItem(path, (await this.reroot(name, path)).length)
   }
 
-  async delete({ names }: Parameters<WorkspaceFiles['delete']>[0]) {
+  async delete({ names }: Parameters<BusinessFiles['delete']>[0]) {
     for (const name of names) {
       if (isVynDocumentId(name)) {
         await this.documents().deleteDocument(name)

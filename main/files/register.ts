@@ -32,7 +32,7 @@ const nothing = (sentence: string) => (value: unknown) => {
   if (value !== undefined) throw new Error(sentence)
 }
 
-/** Everything that the screens do with the files of the workspace. */
+/** Everything that the screens do with the files of the business. */
 export const registerFilesIpc = (
   requests: Requests,
   { broker, files, dialogs, opener, liveWindow, given, temporary }: FilesIpcServices,

@@ -10,6 +10,7 @@ import { assertFileName, FILES_ROOT_FOLDER } from '../../shared/file-names.ts'
 import { FILES_PAGE_SIZE, type FilesUploadResult, type WorkspaceFileItem } from '../../shared/workspace-files.ts'
 import { sha256 } from '../core/index.ts'
 import { type ApiClient, UnknownOutcomeError } from '../gateway/index.ts'
+import { type BusinessFiles, type FileToStore, searchLimit, searchText } from './business-files.ts'
 import {
   normalizeEnterpriseItems,
   normalizeSkipped,
@@ -18,16 +19,15 @@ import {
   shortText,
   unavailableReason,
 } from './site-items.ts'
-import { type FileToStore, searchLimit, searchText, type WorkspaceFiles } from './workspace-files.ts'
 
 /** So many files of one name and size are compared. */
 const MOST_ALIKE = 3
 
 /** The files of a Vyn Enterprise workspace. */
-export class SiteFiles implements WorkspaceFiles {
+export class SiteFiles implements BusinessFiles {
   constructor(private readonly api: Pick<ApiClient, 'request' | 'createOnce' | 'uploadMultipart' | 'downloadFile'>) {}
 
-  async list({ folder = '', search, page = 1, pageSize = FILES_PAGE_SIZE }: Parameters<WorkspaceFiles['list']>[0]) {
+  async list({ folder = '', search, page = 1, pageSize = FILES_PAGE_SIZE }: Parameters<BusinessFiles['list']>[0]) {
     const asked = folder || FILES_ROOT_FOLDER
     const text = searchText(search)
     const answer = await this.read('list', {
@@ -49,7 +49,7 @@ export class SiteFiles implements WorkspaceFiles {
     }
   }
 
-  async search({ text, kind, limit }: Parameters<WorkspaceFiles['search']>[0]) {
+  async search({ text, kind, limit }: Parameters<BusinessFiles['search']>[0]) {
     const query = searchText(text)
     if (query === '') return []
     const answer = await this.read('search', { text: query, kind, limit: searchLimit(limit) })
@@ -59,7 +59,7 @@ export class SiteFiles implements WorkspaceFiles {
       .slice(0, searchLimit(limit))
   }
 
-  async createFolder({ name, parent }: Parameters<WorkspaceFiles['createFolder']>[0]) {
+  async createFolder({ name, parent }: Parameters<BusinessFiles['createFolder']>[0]) {
     assertFileName(name)
     const answer = await this.write('create_folder', { name, parent: parent || FILES_ROOT_FOLDER })
     const [item] = normalizeEnterpriseItems([answer.item ?? answer])
@@ -128,16 +128,16 @@ export class SiteFiles implements WorkspaceFiles {
   }
 
   /** The archive stays beside what was in it. */
-  async unzip({ name }: Parameters<WorkspaceFiles['unzip']>[0]) {
+  async unzip({ name }: Parameters<BusinessFiles['unzip']>[0]) {
     const answer = await this.write('unzip', { name, keep_archive: 1 })
     return { items: normalizeEnterpriseItems(answer.items), skipped: normalizeSkipped(answer.skipped) }
   }
 
-  async move({ names, folder }: Parameters<WorkspaceFiles['move']>[0]) {
+  async move({ names, folder }: Parameters<BusinessFiles['move']>[0]) {
     return normalizeEnterpriseItems((await this.write('move', { names, folder: folder || FILES_ROOT_FOLDER })).items)
   }
 
-  async rename({ name, fileName }: Parameters<WorkspaceFiles['rename']>[0]) {
+  async rename({ name, fileName }: Parameters<BusinessFiles['rename']>[0]) {
     assertFileName(fileName)
     const answer = await this.write('rename', { name, file_name: fileName })
     const [item] = normalizeEnterpriseItems(answer.item ? [answer.item] : answer.items)
@@ -145,7 +145,7 @@ export class SiteFiles implements WorkspaceFiles {
     return item
   }
 
-  async delete({ names }: Parameters<WorkspaceFiles['delete']>[0]) {
+  async delete({ names }: Parameters<BusinessFiles['delete']>[0]) {
     await this.write('delete', { names })
   }
 

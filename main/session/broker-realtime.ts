@@ -16,7 +16,7 @@ interface RealtimeBindingServices {
   log: Log
 }
 
-/** When the push connection is up: while the workspace is open, or while something in the background needs it. */
+/** When the push connection is up: while the screens of the business are open, or while something in the background needs it. */
 export class RealtimeBinding {
   private readonly backgroundRealtimeOwners = new Set<RealtimeOwner>()
   /** The last record that took the place of one with refused credentials, and until when that counts. */

@@ -83,7 +83,7 @@ const UploadProgress = ({ extract }: { extract: boolean }) => {
   )
 }
 
-/** The workspace's documents and folders, one folder at a time. */
+/** The business's documents and folders, one folder at a time. */
 export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
   const session = useAppStore(state => state.session)
   const account = filesAccount(session)

@@ -6,7 +6,7 @@ import { skipReasonLabels } from './skip-reasons.ts'
 export interface UploadEntry {
   id: string
   file: PlannedFile
-  /** The workspace's folder that the file goes into. */
+  /** The folder of the business that the file goes into. */
   destination: string
   /** From 1; 0 for a path that is left out. */
   batch: number

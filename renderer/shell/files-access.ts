@@ -5,7 +5,7 @@ import { releaseCapabilities } from './release-capabilities.ts'
 import { FILES_OFF_REASON, useWorkspaceCapabilities, type WorkspaceAnswer } from './workspace-capabilities.ts'
 
 export interface FilesAccess {
-  /** Workspace files may be opened. */
+  /** The files of the business may be opened. */
   enabled: boolean
   /** They may be uploaded, moved, renamed and deleted. */
   write: boolean
@@ -37,7 +37,7 @@ export const filesAccessFor = (session: RendererSession | null, workspace: Works
   return { ...release, resolved: true, reason: '' }
 }
 
-/** Whether the current account may open and change workspace files. */
+/** Whether the current account may open and change the files of the business. */
 export const useFilesAccess = (): FilesAccess => {
   const session = useAppStore(state => state.session)
   const workspace = useWorkspaceCapabilities(releaseFilesAccess(session).enabled)

@@ -35,7 +35,7 @@ export const publishWorkspaceCapabilities = (
   if (store.session === session) store.setWorkspaceCapabilities(session, capabilities)
 }
 
-/** Called when the server refuses workspace files that it had not switched off before. */
+/** Called when the server refuses the files of the business, which it had not switched off before. */
 export const publishWorkspaceFilesOff = (session: RendererSession, reason: string): void => {
   const held = useAppStore.getState().workspaceCapabilities
   publishWorkspaceCapabilities(session, {

@@ -5,7 +5,7 @@ import { useConversation, withReference } from '../engine/index.ts'
 import { applyMention, type MentionQuery } from './mention-text.ts'
 import type { SearchMentions } from './use-mention-menu.ts'
 
-/** Without a text the items of the topmost folder. Fails with the reason when the workspace shows none. */
+/** Without a text the items of the topmost folder. Fails with the reason when the account may open none. */
 const searchFiles: SearchMentions = async (kind, text) => {
   const { files } = desktopBridge()
   const wanted = text.trim()

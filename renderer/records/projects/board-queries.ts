@@ -7,7 +7,7 @@ import { readBusiness, refreshAfter, writeBusiness } from '../../shell/index.ts'
 import { type ProjectTask, projectTaskBoardResponse, taskPageSize } from './project-workspace.ts'
 import { mayMove, mutableBoardStatuses } from './task-board.ts'
 
-export const useProjectWorkspace = (project: string) =>
+export const useTaskBoard = (project: string) =>
   useInfiniteQuery({
     queryKey: ['project-workspace', project],
     queryFn: async ({ pageParam: page }) =>

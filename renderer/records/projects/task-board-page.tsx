@@ -13,22 +13,22 @@ import {
   useReading,
 } from '../../kit/index.ts'
 import { navigate, pathSegment } from '../../shell/index.ts'
-import { type StatusChange, useProjectWorkspace, useStatusChange } from './board-queries.ts'
+import { type StatusChange, useStatusChange, useTaskBoard } from './board-queries.ts'
 import { BoardSummary } from './board-summary.tsx'
 import type { ProjectTask, WorkspaceProject } from './project-workspace.ts'
 import { boardOf, boardStatus, columns, shortDate, subjectOf, type TaskBoard } from './task-board.ts'
 import styles from './task-board-page.module.css'
 import { TaskCard } from './task-card.tsx'
 
-type Workspace = ReturnType<typeof useProjectWorkspace>
+type TaskSource = ReturnType<typeof useTaskBoard>
 
 /** The tasks of one project by their status, which is all that can be changed here. */
 export const ProjectTaskBoardPage = ({ id }: { id: string }) => {
-  const workspace = useProjectWorkspace(id)
-  const change = useStatusChange(id, workspace.refetch)
-  const reading = useReading(workspace)
+  const source = useTaskBoard(id)
+  const change = useStatusChange(id, source.refetch)
+  const reading = useReading(source)
   // Hundreds of cards are drawn bit by bit, while the page answers.
-  const newest = workspace.data?.pages
+  const newest = source.data?.pages
   const now = useMemo(() => ({ pages: newest, changing: change.changing }), [newest, change.changing])
   const shown = useDeferredValue(now)
   const { pages, changing } = shown
@@ -60,7 +60,7 @@ export const ProjectTaskBoardPage = ({ id }: { id: string }) => {
           changing={changing}
           change={change}
           cards={cards}
-          workspace={workspace}
+          source={source}
           reading={reading}
         />
       ) : (
@@ -104,7 +104,7 @@ const Board = ({
   changing,
   change: { problem, changeStatus },
   cards,
-  workspace,
+  source,
   reading,
 }: {
   project: WorkspaceProject
@@ -113,7 +113,7 @@ const Board = ({
   changing: string | null
   change: StatusChange
   cards: RefObject<HTMLDivElement | null>
-  workspace: Workspace
+  source: TaskSource
   reading: Reading
 }) => {
   const { tasks, assignmentAccess } = board
@@ -159,7 +159,7 @@ const Board = ({
           )
         })}
       </div>
-      <Footer board={board} workspace={workspace} problem={reading.nextProblem} />
+      <Footer board={board} source={source} problem={reading.nextProblem} />
     </>
   )
 }
@@ -185,14 +185,14 @@ const useFocusOnMovedCard = (changing: string | null, drawn: boolean) => {
 
 const Footer = ({
   board: { tasks, total },
-  workspace,
+  source,
   problem,
 }: {
   board: TaskBoard
-  workspace: Workspace
+  source: TaskSource
   problem: Reading['nextProblem']
 }) => {
-  const { hasNextPage, isFetching, isFetchingNextPage, fetchNextPage } = workspace
+  const { hasNextPage, isFetching, isFetchingNextPage, fetchNextPage } = source
   useFocusKept(isFetchingNextPage)
   return (
     <footer className={styles.footer}>

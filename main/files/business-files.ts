@@ -16,8 +16,8 @@ export interface FileToStore {
   extract: boolean
 }
 
-/** What the files workspace does, once for each back end. Files and folders go by their record names. */
-export interface WorkspaceFiles {
+/** What can be done with the files of a business, once for each back end. Files and folders go by their record names. */
+export interface BusinessFiles {
   list(input: FilesListRequest): Promise<FilesListing>
   search(input: FilesSearchRequest): Promise<WorkspaceFileItem[]>
   createFolder(input: { name: string; parent: string }): Promise<WorkspaceFileItem>
