@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest'
 import type { PageShell } from '../platform/page.ts'
 import { channels } from '../shared/channels.ts'
+import { KnownFailure } from '../shared/failures.ts'
 import { businessMessage } from './failure-sentence.ts'
 import { type OrvantaBridge, start } from './index.ts'
 
@@ -109,6 +110,15 @@ describe('a failed request', () => {
     const failure = await bridge.session.restore().catch((caught: unknown) => caught)
     expect(failure).toEqual(new Error('Sign in.'))
     expect(Object.keys(failure as object)).toEqual([])
+  })
+
+  it('keeps its kind', async () => {
+    const { shell, bridge } = build()
+    shell.request.mockRejectedValueOnce(new KnownFailure('refused', 'Error: Not yours'))
+    await expect(bridge.api({ method: 'GET', path: '' })).rejects.toMatchObject({
+      kind: 'refused',
+      message: 'Not yours',
+    })
   })
 
   const fallback = 'Orvanta could not complete that action.'

@@ -1,6 +1,7 @@
 import type { PageShell } from '../platform/page.ts'
 import { channels, type EventKey, type OneWayKey, type RequestKey } from '../shared/channels.ts'
 import { supportsVoiceConversations } from '../shared/config.ts'
+import { failureKind, failureOf } from '../shared/failures.ts'
 import type { Asks, Gets, Payload, Signal } from '../shared/messages.ts'
 import { businessMessage } from './failure-sentence.ts'
 
@@ -13,7 +14,7 @@ const createBridge = (shell: PageShell) => {
     try {
       return (await shell.request(channels[key], ...value)) as Gets<K>
     } catch (failure) {
-      throw new Error(businessMessage(failure))
+      throw failureOf(businessMessage(failure), failureKind(failure))
     }
   }
   const ask =

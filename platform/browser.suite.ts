@@ -176,12 +176,12 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
       const window = open()
       window.messages.onRequest(async (_, channel) => {
         if (channel === 'function') return () => 1
-        throw new TypeError('Your session has expired.')
+        throw Object.assign(new TypeError('Your session has expired.'), { kind: 'refused', status: 401 })
       })
       await window.load(ADDRESS)
       const fail = (call: string) =>
-        surface.run(window, `${call}.catch(e => [e.constructor.name, e.message].join(': '))`)
-      expect(await fail(`orvanta.request('x')`)).toBe('Error: Your session has expired.')
+        surface.run(window, `${call}.catch(e => [e.kind ?? 'Error', e.message, e.status].join(': '))`)
+      expect(await fail(`orvanta.request('x')`)).toBe('refused: Your session has expired.: ')
       expect(await fail(`orvanta.request('function')`)).toMatch('Error: A function cannot be sent')
       expect(await fail(`orvanta.request('x', { f() {} })`)).toMatch('A function cannot be sent')
       expect(() => window.messages.send('event', () => 1)).toThrow('A function cannot be sent')

@@ -6,7 +6,7 @@ import type { Os, Stop } from './index.ts'
 export interface PageShell {
   readonly os: Os
   readonly storeBuild: boolean
-  /** Rejects with an error that carries the failure's message. */
+  /** Rejects with an error that carries the failure's message and kind. */
   request(channel: string, ...value: [] | [unknown]): Promise<unknown>
   signal(channel: string, value: unknown): void
   listen(channel: string, listener: (...payload: unknown[]) => void): Stop

@@ -71,7 +71,7 @@ const packObject = (value: object, blocks: Uint8Array[], path: string): unknown 
   return '$' in record ? { $: 'record', v: record } : record
 }
 
-/** All that crosses of a failure. */
+/** All that crosses of a failure beside its kind. */
 export const failureText = (failure: unknown): string => {
   if (failure instanceof Error) return failure.message
   return typeof failure === 'string' ? failure : ''

@@ -4,6 +4,38 @@ export const errorText = (failure: unknown): string => (failure instanceof Error
 export const messageOf = (failure: unknown, fallback: string): string =>
   (failure instanceof Error && failure.message) || fallback
 
+/** What the screens decide by. The sentence of a failure is for people alone, and may come from a server. */
+const failureKinds = [
+  /** The account may not do or see this, or no longer. */
+  'refused',
+  /** The business can't be reached, or nothing usable came back. */
+  'unavailable',
+  /** What was to be made is there already. */
+  'exists',
+  /** The person has to confirm who they are once more. */
+  'identity',
+] as const
+export type FailureKind = (typeof failureKinds)[number]
+
+/** A failure that the screens can tell from others. Kinds cross the bridge, classes don't. */
+export class KnownFailure extends Error {
+  constructor(
+    readonly kind: FailureKind,
+    message: string,
+    options?: ErrorOptions,
+  ) {
+    super(message, options)
+  }
+}
+
+export const failureKind = (failure: unknown): FailureKind | undefined => {
+  if (!(failure instanceof Error && 'kind' in failure)) return undefined
+  return failureKinds.find(kind => kind === failure.kind)
+}
+
+export const failureOf = (message: string, kind: FailureKind | undefined): Error =>
+  kind ? new KnownFailure(kind, message) : new Error(message)
+
 const systemSentences: Record<string, string> = {
   ENOSPC: 'There is not enough space left on the disk.',
   EDQUOT: 'There is not enough space left on the disk.',

@@ -1,4 +1,5 @@
 import type { VynAiConnectionFailureCode } from '../../shared/assistant/index.ts'
+import type { FailureKind } from '../../shared/failures.ts'
 
 /** The failure of every assistant operation. Its message is written for the user. */
 export class VynAiUnavailableError extends Error {
@@ -16,6 +17,10 @@ export class VynAiUnavailableError extends Error {
     readonly status?: number,
   ) {
     super(message)
+  }
+
+  get kind(): FailureKind | undefined {
+    return this.status === 403 ? 'refused' : undefined
   }
 }
 

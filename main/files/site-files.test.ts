@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { failureKind } from '../../shared/failures.ts'
 import { SiteFiles } from './site-files.ts'
 
 type Api = ConstructorParameters<typeof SiteFiles>[0]
@@ -43,6 +44,15 @@ it.each([
   [null, []],
 ])('reads the row %j', async (given, items) => {
   expect((await answering({ items: [given] }).files.list({})).items).toEqual(items)
+})
+
+it.each([
+  ['Trip already exists in Home', 'exists'],
+  ['Folder Home does not exist', undefined],
+])('knows from "%s" whether the folder is there', async (sentence, kind) => {
+  const { files } = answering(Promise.reject(new Error(sentence)))
+  const failure = await files.createFolder({ name: 'Trip', parent: '' }).catch((caught: unknown) => caught)
+  expect([(failure as Error).message, failureKind(failure)]).toEqual([sentence, kind])
 })
 
 it('tells a workspace without files from a failure', async () => {

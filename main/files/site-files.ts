@@ -6,6 +6,7 @@ import {
   type FilesReading,
   type FilesWriting,
 } from '../../shared/desktop-files.ts'
+import { errorText, failureKind, KnownFailure } from '../../shared/failures.ts'
 import { assertFileName, FILES_ROOT_FOLDER } from '../../shared/file-names.ts'
 import { FILES_PAGE_SIZE, type FilesUploadResult, type WorkspaceFileItem } from '../../shared/workspace-files.ts'
 import { sha256 } from '../core/index.ts'
@@ -19,6 +20,11 @@ import {
   shortText,
   unavailableReason,
 } from './site-items.ts'
+
+/** A folder's creation is refused in the site's own words alone. "Folder x does not exist" says the opposite. */
+const isThereAlready = (failure: unknown): boolean =>
+  failureKind(failure) === undefined &&
+  /exist|duplicate|already/i.test(errorText(failure).replace(/(not|n['’]t) exist/gi, ''))
 
 /** So many files of one name and size are compared. */
 const MOST_ALIKE = 3
@@ -61,7 +67,9 @@ export class SiteFiles implements BusinessFiles {
 
   async createFolder({ name, parent }: Parameters<BusinessFiles['createFolder']>[0]) {
     assertFileName(name)
-    const answer = await this.write('create_folder', { name, parent: parent || FILES_ROOT_FOLDER })
+    const answer = await this.write('create_folder', { name, parent: parent || FILES_ROOT_FOLDER }).catch(failure => {
+      throw isThereAlready(failure) ? new KnownFailure('exists', errorText(failure), { cause: failure }) : failure
+    })
     const [item] = normalizeEnterpriseItems([answer.item ?? answer])
     if (!item?.isFolder) throw new Error('Your workspace did not return the new folder')
     return item

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { type FailureKind, failureKind } from '../../shared/failures.ts'
 import { type HttpRequest, NoAnswerError, systemClock } from '../core/index.ts'
 import { answerWith, type ScriptedAnswer } from '../core/scripted-http.ts'
 import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
@@ -91,6 +92,29 @@ describe('a request to a workspace', () => {
     ],
   ])('tells the user of %s', async (_name, answer, sentence) => {
     await expect(setUp([answer]).client.request(request)).rejects.toMatchObject({ message: sentence })
+  })
+
+  it.each<[string, Answer, FailureKind | undefined]>([
+    [
+      'a right refused in any words',
+      { status: 403, body: { message: 'Insufficient Privilege for Customer' } },
+      'refused',
+    ],
+    ['an ended session', { status: 401, body: { exc_type: 'AuthenticationError' } }, 'refused'],
+    ['no answer', new NoAnswerError('timeout'), 'unavailable'],
+    ['somebody in between', { status: 401, body: '<html>' }, 'unavailable'],
+    ['a site in maintenance', { status: 503, body: { exc_type: 'SessionStopped' } }, 'unavailable'],
+    [
+      'a mistake in the request',
+      { status: 409, body: { exception: 'ValidationError: No permission type' } },
+      undefined,
+    ],
+    ['a fault of the site', { status: 500, body: { exc_type: 'KeyError' } }, undefined],
+  ])('gives the screens the kind of %s', async (_name, answer, kind) => {
+    const failure = await setUp([answer])
+      .client.request(request)
+      .catch((caught: unknown) => caught)
+    expect(failureKind(failure)).toBe(kind)
   })
 
   it('tries the second route once after the known rejections', async () => {

@@ -19,7 +19,7 @@ import {
   retryableOnVersionTwo,
   unwrapPayload,
 } from './erpnext-failure.ts'
-import { RouteRejection, UnknownOutcomeError } from './errors.ts'
+import { kindOfAnswer, RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { query } from './query.ts'
 
 export interface ApiRequest {
@@ -171,7 +171,7 @@ export class ErpNextSite {
   private payload(answer: HttpResponse): unknown {
     const body = answer.json()
     // A page of the site or of somebody in between, or an answer that broke off.
-    if (body === undefined) throw new UnknownOutcomeError(erpNextErrorMessage(undefined))
+    if (body === undefined) throw new UnknownOutcomeError(erpNextErrorMessage(undefined), 'unavailable')
     return unwrapPayload(body)
   }
 
@@ -183,8 +183,12 @@ export class ErpNextSite {
     this.log('warn', message, { path, status, excType })
     if (this.isSessionOver(answer)) return new SessionExpiredError()
     if (status === 403 || excType === 'PermissionError') return new PermissionDeniedError(refusalMessage(failure))
-    const refused = status !== undefined && status < 500 && isSiteFailure(body)
-    const error = new (refused ? Error : UnknownOutcomeError)(erpNextErrorMessage(failure, status))
+    const isOwn = isSiteFailure(body)
+    const sentence = erpNextErrorMessage(failure, status)
+    const error =
+      isOwn && status !== undefined && status < 500
+        ? new Error(sentence)
+        : new UnknownOutcomeError(sentence, kindOfAnswer(status, isOwn))
     return retryableOnVersionTwo(status, failure) ? new RouteRejection(error) : error
   }
 }

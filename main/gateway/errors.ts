@@ -1,4 +1,10 @@
-// The messages are what the user reads in the end, and the screens decide by their words: keep them as they are.
+// The messages are what the user reads in the end.
+
+import type { FailureKind } from '../../shared/failures.ts'
+
+/** What a business that answers like this means for the screens. `isOwn`: its own service has answered. */
+export const kindOfAnswer = (status: number | undefined, isOwn: boolean): FailureKind | undefined =>
+  isOwn && (status ?? 0) <= 500 ? undefined : 'unavailable'
 
 export class VynRequestError extends Error {
   override readonly name = 'VynRequestError'
@@ -6,6 +12,7 @@ export class VynRequestError extends Error {
     message: string,
     readonly status?: number,
     readonly code?: string,
+    readonly kind?: FailureKind,
   ) {
     super(message)
   }
@@ -25,6 +32,12 @@ export class VynCapabilityError extends Error {
 /** Nothing readable came back from a site: what it was asked to do may have been done or not. */
 export class UnknownOutcomeError extends Error {
   override readonly name = 'UnknownOutcomeError'
+  constructor(
+    message: string,
+    readonly kind?: FailureKind,
+  ) {
+    super(message)
+  }
 }
 
 /** A site turned down the first route of a method in a way that its second route may not. Stays inside the client. */

@@ -1,4 +1,5 @@
 import type { Stop } from '../../platform/index.ts'
+import type { FailureKind } from '../../shared/failures.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import type { RealtimeService } from '../assistant/index.ts'
 import { type Clock, errorName, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
@@ -38,6 +39,7 @@ type Adopt = (session: DesktopSession) => Promise<RendererSession>
 /** There is a session, but its server could not say whether it still counts. */
 class SessionNotReachedError extends Error {
   override readonly name = 'SessionNotReachedError'
+  readonly kind: FailureKind = 'unavailable'
   constructor() {
     super('You are still signed in, but Orvanta could not reach your business. Check your connection and try again.')
   }

@@ -6,6 +6,7 @@ import type {
   AccountDeletionWorkflow,
 } from '../../shared/account-deletion.ts'
 import { fields, hasOnlyKeys, isRecord, read, UUID_V4_PATTERN, z } from '../../shared/checks.ts'
+import { KnownFailure } from '../../shared/failures.ts'
 import type { BrowserProvider } from '../../shared/session.ts'
 import {
   assertAuthProviderEnabled,
@@ -94,7 +95,7 @@ class AccountDeletion {
       throw new Error('This account-deletion request is no longer available. Reopen it and try again.')
     const result = await this.withAccountDeletionSession(session => {
       if ((this.confirmed.get(session) ?? 0) <= this.outside.clock.now())
-        throw new Error('Confirm your identity again before deleting this account.')
+        throw new KnownFailure('identity', 'Confirm your identity again before deleting this account.')
       return this.service.submit(session, input)
     })
     this.workflow = null

@@ -1,5 +1,6 @@
 // What passes between a window and the script in its page. Everything is copied as wire.ts says.
 
+import type { FailureKind } from '../../shared/failures.ts'
 import type { Os } from '../index.ts'
 
 /** Written into the script as it is handed to the page. */
@@ -49,7 +50,7 @@ export type Tell = (what: Told, about?: string) => void
 
 export type ToPage =
   | ['answer', id: number, value: unknown]
-  | ['failure', id: number, message: string]
+  | ['failure', id: number, message: string, kind?: FailureKind]
   | ['event', channel: string, ...payload: [] | [unknown]]
 
 /**

@@ -1,3 +1,4 @@
+import { failureKind, failureOf } from '../../shared/failures.ts'
 import type { Browser, BrowserContext } from '../browser.ts'
 import { freeze } from '../freeze.ts'
 import type {
@@ -278,7 +279,7 @@ class MemoryWindow implements AppWindow {
               const answer = copy(await this.answerer(sender, channel, ...copied))
               if (isCurrent()) resolve(answer)
             } catch (failure) {
-              if (isCurrent()) reject(new Error(failureText(failure)))
+              if (isCurrent()) reject(failureOf(failureText(failure), failureKind(failure)))
             }
           })
         }),

@@ -1,6 +1,7 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { KnownFailure } from '../../shared/failures.ts'
 import { scriptListEnd } from '../kit/list-end.fixture.ts'
 import { pathname, queryClient, useAppStore } from '../shell/index.ts'
 import { erpnextSession } from '../shell/sessions.fixture.ts'
@@ -101,9 +102,9 @@ it('keeps what was read when the next page or a later reading fails', async () =
   await vi.waitFor(() => expect(screen.queryByText('No answer.')).toBeNull())
   await listed(39)
 
-  api.mockRejectedValueOnce(new Error('You do not have permission to view this data'))
+  api.mockRejectedValueOnce(new KnownFailure('refused', 'Insufficient Privilege for Customer'))
   await readAnew()
-  await screen.findByText('You do not have permission to view this data')
+  await screen.findByText('Insufficient Privilege for Customer')
   await listed(0)
   api.mockRejectedValueOnce(new Error('No answer.'))
   await readAnew()

@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { CachedDashboardSnapshot, DashboardFilters, DashboardSnapshot } from '../../shared/dashboard.ts'
+import { failureOf, KnownFailure } from '../../shared/failures.ts'
 import { useAppStore } from '../shell/index.ts'
 import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
 import { DashboardPage } from './index.ts'
@@ -84,21 +85,18 @@ it('shows the stored figures until the live ones are there and stored', async ()
 })
 
 it.each([
-  ['Orvanta could not load this data (502)', true, true],
-  ['connect ECONNREFUSED', true, true],
-  ['Vyn could not complete this request (returned 500)', true, false],
-  ['Vyn could not complete this request (returned 500)', false, true],
-  ['You do not have permission to view this data', false, false],
-  ['Your Orvanta session has expired. Please sign in again.', false, false],
-  ['', false, false],
-])('after "%s", online %s, may fall back to the store: %s', (message, online, fallsBack) => {
+  ['unavailable', true, true],
+  [undefined, true, false],
+  [undefined, false, true],
+  ['refused', false, false],
+] as const)('after a failure that is %s, online %s, may fall back to the store: %s', (kind, online, fallsBack) => {
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(online)
-  expect(canUseOfflineSnapshot(new Error(message))).toBe(fallsBack)
+  expect(canUseOfflineSnapshot(failureOf('Could not load: no permission', kind))).toBe(fallsBack)
 })
 
 it('shows the stored figures while the service is away, and asks no more', async () => {
   bridge.dashboardCache.read.mockResolvedValue(stored(111))
-  bridge.api.mockRejectedValue(new Error('connect ECONNREFUSED'))
+  bridge.api.mockRejectedValue(new KnownFailure('unavailable', 'No answer.'))
   start()
   await screen.findByText('Offline snapshot')
   await sales('AED 111')
@@ -121,9 +119,9 @@ it.each([
   ['a change', () => void client.invalidateQueries({ queryKey: ['dashboard'] })],
 ])('brings back no figures that the account may no longer see when %s has them read again', async (_, readAgain) => {
   bridge.dashboardCache.read.mockResolvedValueOnce(stored(111))
-  bridge.api.mockRejectedValue(new Error('You do not have permission to view this data'))
+  bridge.api.mockRejectedValue(new KnownFailure('refused', 'Insufficient Privilege for Customer'))
   start()
-  expect((await screen.findByRole('alert')).textContent).toContain('You do not have permission to view this data')
+  expect((await screen.findByRole('alert')).textContent).toContain('Insufficient Privilege for Customer')
   await sales('Data unavailable')
   expect(bridge.api).toHaveBeenCalledTimes(3)
   // The refusal has emptied the store. The next attempt takes its time.

@@ -6,6 +6,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useRef } from 'react'
 import type { DashboardFilters, DashboardSnapshot, DashboardTransaction } from '../../shared/dashboard.ts'
+import { KnownFailure } from '../../shared/failures.ts'
 import { isRecord } from '../../shared/plain-checks.ts'
 import type { RecordPage } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
@@ -66,7 +67,7 @@ const loadDashboard = async (filters: DashboardFilters): Promise<DashboardResult
   const { session } = useAppStore.getState()
   try {
     const answer = await readBusiness<unknown>('dashboard', filterParams(filters))
-    if (!isDashboard(answer)) throw new Error('Orvanta could not load this data')
+    if (!isDashboard(answer)) throw new KnownFailure('unavailable', 'Orvanta could not load this data')
     // Stored under the filters that the page asks the store with, however the server wrote them.
     const snapshot = { ...answer, filters: { ...filters } }
     // Another account may have come meanwhile; the figures are not its own.

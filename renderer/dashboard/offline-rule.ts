@@ -1,13 +1,10 @@
-import { isRefusal } from '../kit/index.ts'
-
-const outages = /could not load|network|offline|timed out|time out|timeout|unreachable|econn|enotfound/
+import { failureKind } from '../kit/index.ts'
 
 /**
  * Whether the stored figures may stand in for a load that failed. They never do once the account may no longer see
- * them; otherwise the failure must be one of the connection.
+ * them; otherwise the failure must be one of the connection or the service.
  */
 export const canUseOfflineSnapshot = (failure: unknown): boolean => {
-  const message = failure instanceof Error ? failure.message.toLowerCase() : ''
-  if (message === '' || isRefusal(failure)) return false
-  return !navigator.onLine || outages.test(message)
+  const kind = failureKind(failure)
+  return kind === 'unavailable' || (kind !== 'refused' && !navigator.onLine)
 }

@@ -2,6 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { KnownFailure } from '../../shared/failures.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import type {
   FilesListRequest,
@@ -125,7 +126,7 @@ it('keeps a new Vyn POS folder until a file is in it, and asks the service for n
 it('stays in a dialog that failed', async () => {
   start()
   await screen.findByText('This folder is empty')
-  files.createFolder.mockRejectedValueOnce(new Error('A already exists in Home'))
+  files.createFolder.mockRejectedValueOnce(new KnownFailure('exists', 'A already exists in Home'))
   press('New folder')
   const user = userEvent.setup()
   await user.type(await screen.findByLabelText('Folder name'), 'A{Enter}')
@@ -241,7 +242,7 @@ it('uploads what is dropped, wherever the user goes meanwhile', async () => {
   expect(files.planUpload).not.toHaveBeenCalled()
 
   files.planUpload.mockResolvedValueOnce(plan(['Trip', 'Trip/empty', 'Trip/day'], 'a.txt', 'b.txt'))
-  files.createFolder.mockRejectedValueOnce(new Error('Trip already exists in Home'))
+  files.createFolder.mockRejectedValueOnce(new KnownFailure('exists', 'Trip already exists in Home'))
   await dropFiles('run.exe', 'Trip')
   press('A')
   await screen.findByText('2 files · 2 uploaded')

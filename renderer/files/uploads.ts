@@ -4,7 +4,7 @@
 import { create } from 'zustand'
 import { joinFolder, splitFolder } from '../../shared/file-names.ts'
 import type { SkippedFile } from '../../shared/workspace-files.ts'
-import { messageOf } from '../kit/index.ts'
+import { failureKind, messageOf } from '../kit/index.ts'
 import { filesAccount, pathname, queryClient, refreshAfter, useAppStore } from '../shell/index.ts'
 import { files } from './files-bridge.ts'
 import { extractionNotice, skipReasonLabel } from './skip-reasons.ts'
@@ -103,10 +103,6 @@ const finish = (run: Run): void => {
   refreshFiles()
 }
 
-/** "Folder x does not exist" says the opposite. */
-const isThereAlready = (failure: unknown): boolean =>
-  /exist|duplicate|already/i.test(messageOf(failure, '').replace(/(not|n['’]t) exist/gi, ''))
-
 /** Parents come before their children. */
 const ensureFolders = async (run: Run, folders: readonly string[], destination: string): Promise<void> => {
   for (const folder of folders) {
@@ -115,7 +111,7 @@ const ensureFolders = async (run: Run, folders: readonly string[], destination: 
     try {
       await files().createFolder({ name, parent: joinFolder(destination, parent) })
     } catch (failure) {
-      if (!isThereAlready(failure)) throw failure
+      if (failureKind(failure) !== 'exists') throw failure
     }
   }
 }

@@ -1,7 +1,6 @@
-export { messageOf } from '../../shared/failures.ts'
+import { failureKind } from '../../shared/failures.ts'
 
-const refusals =
-  /permission|not permitted|not allowed|access denied|forbidden|unauthori[sz]ed|sign in again|released workspace|session.+expired/is
+export { failureKind, messageOf } from '../../shared/failures.ts'
 
-/** Whether the account may not see what it asked for, or no longer. Only the sentence of a failure reaches the page. */
-export const isRefusal = (failure: unknown): boolean => failure instanceof Error && refusals.test(failure.message)
+/** Whether the account may not see what it asked for, or no longer. */
+export const isRefusal = (failure: unknown): boolean => failureKind(failure) === 'refused'

@@ -35,7 +35,7 @@ export {
 } from './date-labels.ts'
 export { ConfirmDialog, Dialog, QuestionDialog, WindowLayer } from './dialog.tsx'
 export { ErrorBoundary } from './error-boundary.tsx'
-export { isRefusal, messageOf } from './failure-message.ts'
+export { failureKind, isRefusal, messageOf } from './failure-message.ts'
 export { CheckBox, ChoiceList, SelectField, TextArea, TextField } from './field.tsx'
 export { type BandFigure, FiguresBand } from './figures-band.tsx'
 export { FormDialog } from './form-dialog.tsx'

@@ -2,6 +2,7 @@ import { cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { AccountDeletionPolicy, AccountDeletionReceipt } from '../../shared/account-deletion.ts'
+import { KnownFailure } from '../../shared/failures.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { AccountDeletionDialog } from './index.ts'
 
@@ -95,7 +96,7 @@ it('signs out when the account has gone at once', async () => {
 
 it('goes back to the identity when that is no longer believed', async () => {
   const sentence = 'Confirm your identity again before deleting this account.'
-  bridge.submit.mockRejectedValue(new Error(sentence))
+  bridge.submit.mockRejectedValue(new KnownFailure('identity', sentence))
   const { user } = open()
   await user.type(await confirmIdentity(user), 'DELETE Acme')
   await user.click(await button('Schedule deletion'))

@@ -13,6 +13,7 @@ import {
   Button,
   Dialog,
   exactTimeLabel,
+  failureKind,
   messageOf,
   Notice,
   RetryButton,
@@ -92,9 +93,8 @@ export const AccountDeletionDialog = ({ session, onClose, onAccessRevoked }: Acc
       setResult(answer)
       if (answer.accessRevoked) await onAccessRevoked()
     } catch (failure) {
-      const sentence = messageOf(failure, 'Orvanta could not complete account deletion.')
-      setError(sentence)
-      if (/confirm your identity again/i.test(sentence)) {
+      setError(messageOf(failure, 'Orvanta could not complete account deletion.'))
+      if (failureKind(failure) === 'identity') {
         setIdentityConfirmed(false)
         setConfirmation('')
       }

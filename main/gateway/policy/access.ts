@@ -11,13 +11,14 @@ import {
 } from '../../../shared/contact-access.ts'
 import type { DashboardFilters } from '../../../shared/dashboard.ts'
 import type { RendererApiEntry } from '../../../shared/endpoint-policy.ts'
+import { KnownFailure } from '../../../shared/failures.ts'
 import { dashboardFilters } from '../../../shared/requests/dashboard.ts'
 import type { ProjectedPermission } from '../../../shared/session.ts'
 import type { DesktopSession } from '../../identity/index.ts'
 import { assertFilterScope, unavailableScope } from './data-scope.ts'
 import { assertFits, requestEntry } from './request.ts'
 
-const unavailableWorkspace = () => new Error('No authorized Orvanta workspace is available')
+const unavailableWorkspace = () => new KnownFailure('refused', 'No authorized Orvanta workspace is available')
 
 export const hasPermission = (session: DesktopSession, permission: string): boolean =>
   session.permissions.includes(permission)

@@ -1,8 +1,9 @@
 import type { Fields } from '../../../shared/checks.ts'
+import { KnownFailure } from '../../../shared/failures.ts'
 import type { SessionWarehouse } from '../../../shared/session.ts'
 import type { DesktopSession } from '../../identity/index.ts'
 
-export const unavailableScope = () => new Error('This Orvanta data scope is not available')
+export const unavailableScope = () => new KnownFailure('refused', 'This Orvanta data scope is not available')
 
 /** A Vyn POS location goes by its id. Its name serves too, unless another one shares it or it could be an id. */
 const findWarehouse = ({ backend, warehouses }: DesktopSession, value: string): SessionWarehouse | undefined => {

@@ -72,11 +72,11 @@ describe('a request to the POS service', () => {
   it.each<[string, PosAnswer | Error, object]>([
     ['no data', { body: { ok: true } }, { message: 'Vyn returned an invalid response.' }],
     ['no envelope', { body: [] }, { message: 'Vyn returned an invalid response.' }],
-    ['no answer', new NoAnswerError('timeout'), { message: 'Vyn returned an invalid response.', status: undefined }],
+    ['no answer', new NoAnswerError('timeout'), { kind: 'unavailable', status: undefined }],
     [
       'a refusal in a success',
       { body: failed({ code: 'BUSY', message: ' Later ' }) },
-      { message: 'Later', code: 'BUSY', status: undefined },
+      { message: 'Later', code: 'BUSY', kind: undefined },
     ],
     ['an ended session', { status: 401, body: failed({}) }, { name: 'SessionExpiredError' }],
     ['a firewall', { status: 401, body: '<html>' }, { name: 'VynRequestError', status: 401 }],
@@ -88,12 +88,12 @@ describe('a request to the POS service', () => {
     [
       'faults of the fields',
       { status: 422, body: failed({ message: 'Invalid', details: { name: null, price: [' ', 'must be positive'] } }) },
-      { message: 'must be positive', status: 422 },
+      { message: 'must be positive', status: 422, kind: undefined },
     ],
     [
       'a crash',
       { status: 502, body: 'x' },
-      { message: 'Vyn could not complete this request (returned 502).', status: 502 },
+      { message: 'Vyn could not complete this request (returned 502).', kind: 'unavailable' },
     ],
   ])('reports %s', async (_name, answer, failure) => {
     await expect(scriptedPos(() => answer).ask('list_records', list)).rejects.toMatchObject(failure)

@@ -12,7 +12,7 @@ import {
   vynHeaders,
 } from '../../core/index.ts'
 import { type DesktopSession, PermissionDeniedError, SessionExpiredError, type VynProof } from '../../identity/index.ts'
-import { VynRequestError } from '../errors.ts'
+import { kindOfAnswer, VynRequestError } from '../errors.ts'
 import { query } from '../query.ts'
 import type { CreationIds, OpenCreations } from './open-creations.ts'
 import { text } from './readers.ts'
@@ -55,7 +55,8 @@ const vynFailure = (answer: unknown, status?: number): VynRequestError => {
     (status === 422 && firstTextIn(error.details)) ||
     text(error.message) ||
     (status === undefined ? INVALID_RESPONSE : `Vyn could not complete this request (returned ${status}).`)
-  return new VynRequestError(message, status, text(error.code) || undefined)
+  const kind = kindOfAnswer(status, isVynFailure(answer))
+  return new VynRequestError(message, status, text(error.code) || undefined, kind)
 }
 
 /**
@@ -116,7 +117,7 @@ export class VynTransport {
     const body = answer?.json()
     if (answer && answer.status >= 200 && answer.status < 300) {
       if (isRecord(body) && body.ok === true && 'data' in body) return body.data
-      throw isVynFailure(body) ? vynFailure(body) : new VynRequestError(INVALID_RESPONSE)
+      throw vynFailure(isVynFailure(body) ? body : undefined)
     }
     const status = answer?.status
     const failure = vynFailure(body, status)

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { failureKind } from '../../../shared/failures.ts'
 import type { AppWindow, PageMessages, Sender, Stop } from '../../index.ts'
 import { Listeners } from '../../listeners.ts'
 import { failureText } from '../../wire.ts'
@@ -152,6 +153,6 @@ export class Conversation implements PageMessages {
   private answer(port: DocumentPort, id: number, ask: () => Promise<unknown>): void {
     ask()
       .then(value => port.send(['answer', id, value]))
-      .catch((failure: unknown) => port.send(['failure', id, failureText(failure)]))
+      .catch((failure: unknown) => port.send(['failure', id, failureText(failure), failureKind(failure)]))
   }
 }

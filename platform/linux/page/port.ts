@@ -1,3 +1,4 @@
+import { failureOf } from '../../../shared/failures.ts'
 import { freeze } from '../../freeze.ts'
 import type { PageShell } from '../../page.ts'
 import { fromBlock, pack, toBlock, unpack } from '../../wire.ts'
@@ -47,11 +48,11 @@ export const connect = (speak: (message: string) => void, settings: PageSettings
       }
       return
     }
-    const [kind, id, value] = message
+    const [, id, value] = message
     const asked = waiting.get(id)
     waiting.delete(id)
-    if (kind === 'answer') asked?.resolve(value)
-    else asked?.reject(new Error(String(value)))
+    if (message[0] === 'answer') asked?.resolve(value)
+    else asked?.reject(failureOf(message[2], message[3]))
   }
 
   // Messages are delivered in the order sent: small ones wait for a large one that is still being read.
