@@ -189,7 +189,7 @@ const startApplication = async (application: Application): Promise<void> => {
     log,
   })
   life.onQuitRequest(() => updates.stop())
-  const vynAi = createVynAiService({ http, log, vynApiUrl: () => config().vynApiUrl })
+  const vynAi = createVynAiService({ http, clock, log, vynApiUrl: () => config().vynApiUrl })
   const { access, broker, business, proofs } = registerIpc(requests, {
     auth,
     api,

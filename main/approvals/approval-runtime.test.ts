@@ -70,7 +70,7 @@ const start = async (facts: Partial<Facts> = { os: 'macos' }, who = 'mara') => {
     auth,
     api: new ApiClient({ http, clock, log, vynApiUrl }),
     realtime,
-    vynAi: createVynAiService({ http, log, vynApiUrl }),
+    vynAi: createVynAiService({ http, clock, log, vynApiUrl }),
     dashboardCache: new DashboardCache({ file: file('orvanta-dashboard-cache.json'), vault, clock, log }),
     liveWindow: getWindow,
     config,

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { beforeEach, expect, it } from 'vitest'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import type { VynAiMessage, VynAiSendInput } from '../../shared/assistant/index.ts'
-import { createHttp } from '../core/index.ts'
+import { createHttp, systemClock } from '../core/index.ts'
 import { localPos } from '../gateway/vyn/local-pos.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import { createVynAiService } from './index.ts'
@@ -15,7 +15,12 @@ const site = 'https://acme.enterprise.vyn.test'
 const http = createHttp()
 const services = await startRoutedServices({ today: '2026-03-12' })
 const logged: string[] = []
-const vynAi = createVynAiService({ http, vynApiUrl: () => vynApi, log: (_, message) => logged.push(message) })
+const vynAi = createVynAiService({
+  clock: systemClock,
+  http,
+  vynApiUrl: () => vynApi,
+  log: (_, message) => logged.push(message),
+})
 
 let pos: DesktopSession
 

@@ -6,7 +6,7 @@ import { saveSale } from '../../local-services/business/writes/index.ts'
 import type { Account } from '../../local-services/contract.ts'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import type { VynAiCustomization } from '../../shared/assistant/index.ts'
-import { createHttp } from '../core/index.ts'
+import { createHttp, systemClock } from '../core/index.ts'
 import { localPos } from '../gateway/vyn/local-pos.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import { createVynAiService } from './index.ts'
@@ -14,7 +14,7 @@ import { createVynAiService } from './index.ts'
 const vynApi = 'https://pos.vyn.test/mobile-app/v1'
 const services = await startRoutedServices({ today: '2026-03-12' })
 const { switches } = services
-const vynAi = createVynAiService({ http: createHttp(), vynApiUrl: () => vynApi, log: () => {} })
+const vynAi = createVynAiService({ clock: systemClock, http: createHttp(), vynApiUrl: () => vynApi, log: () => {} })
 let pos: DesktopSession
 
 beforeEach(async () => {

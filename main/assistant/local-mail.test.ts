@@ -2,7 +2,7 @@
 
 import { beforeEach, describe, expect, it } from 'vitest'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
-import { createHttp } from '../core/index.ts'
+import { createHttp, systemClock } from '../core/index.ts'
 import { localPos } from '../gateway/vyn/local-pos.ts'
 import { createVynAiService } from './index.ts'
 import { workspaceSession } from './scripted-workspace.ts'
@@ -11,7 +11,7 @@ const vynApi = 'https://pos.vyn.test/mobile-app/v1'
 const site = 'https://acme.enterprise.vyn.test'
 const services = await startRoutedServices({ today: '2026-03-12' })
 const http = createHttp()
-const vynAi = createVynAiService({ http, vynApiUrl: () => vynApi, log: () => {} })
+const vynAi = createVynAiService({ clock: systemClock, http, vynApiUrl: () => vynApi, log: () => {} })
 
 beforeEach(() => services.switches.reset())
 

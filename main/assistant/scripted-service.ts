@@ -1,6 +1,7 @@
 // For tests of the assistant's client: the service answers what the test says.
 
 import { type HttpRequest, NoAnswerError } from '../core/index.ts'
+import { ManualClock } from '../core/manual-clock.ts'
 import { answerWith, type ScriptedAnswer } from '../core/scripted-http.ts'
 import { createVynAiService } from './vyn-ai-service.ts'
 
@@ -13,7 +14,9 @@ export const refusal = (status: number, error: object = {}): AssistantAnswer => 
 export const scriptedService = (...answers: AssistantAnswer[]) => {
   const sent: (Omit<HttpRequest, 'body'> & { body?: unknown })[] = []
   const logged: string[] = []
+  const clock = new ManualClock()
   const vynAi = createVynAiService({
+    clock,
     vynApiUrl: () => 'https://pos.test/api',
     log: (level, message) => logged.push(`${level} ${message}`),
     http: async request => {

@@ -1,5 +1,5 @@
 import { approvalVoiceMethods } from './client/approval-voice.ts'
-import { attachmentMethods } from './client/attachments.ts'
+import { attachmentMethods, Uploads } from './client/attachments.ts'
 import { backgroundMethods } from './client/background.ts'
 import { chatMethods } from './client/chats.ts'
 import { connectionMethods } from './client/connections.ts'
@@ -20,10 +20,11 @@ import { turnMethods } from './client/turns.ts'
 
 /**
  * The one client of the assistant service. Each method takes the session that it acts for, checks its arguments, makes
- * one request and answers a checked record; nothing is kept between calls. Its failures are `VynAiUnavailableError`s.
+ * one request and answers a checked record; between calls it keeps only what was left unanswered. Its failures are `VynAiUnavailableError`s.
  */
 export const createVynAiService = (services: AssistantServices) => {
   const transport = new AssistantTransport(services)
+  const uploads = new Uploads()
   return {
     ...chatMethods(transport),
     ...eventMethods(transport),
@@ -31,8 +32,8 @@ export const createVynAiService = (services: AssistantServices) => {
     ...jobMethods(transport),
     ...speechMethods(transport),
     ...settingsMethods(transport),
-    ...projectMethods(transport),
-    ...attachmentMethods(transport),
+    ...projectMethods(transport, uploads),
+    ...attachmentMethods(transport, uploads),
     ...documentWorkMethods(transport),
     ...mailMethods(transport),
     ...memoryMethods(transport),

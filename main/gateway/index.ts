@@ -24,4 +24,6 @@ export {
 export { unavailableScope } from './policy/data-scope.ts'
 export { assertRendererApiRequest } from './policy/request.ts'
 export { query } from './query.ts'
+export { uploadForm } from './vyn/documents/upload-form.ts'
 export { isVynDocumentId } from './vyn/documents-api.ts'
+export { OpenCreations } from './vyn/open-creations.ts'

@@ -1,4 +1,4 @@
-import { createHash, randomUUID, timingSafeEqual } from 'node:crypto'
+import { createHash, timingSafeEqual } from 'node:crypto'
 import {
   ATTACHMENT_ID,
   MAX_ATTACHMENT_BYTES,
@@ -6,8 +6,10 @@ import {
   type VynAiAttachment,
 } from '../../../shared/assistant/index.ts'
 import { fields } from '../../../shared/checks.ts'
+import { sha256 as digestOf } from '../../core/index.ts'
+import { uploadForm } from '../../gateway/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
-import { COULD_NOT_COMPLETE, unwrap } from './refusals.ts'
+import { COULD_NOT_COMPLETE } from './refusals.ts'
 import { type AssistantTransport, refuse } from './transport.ts'
 
 export interface VynAiUploadInput {
@@ -29,6 +31,14 @@ export interface VynAiDownloadedAttachment {
   mimeType: string
 }
 
+/** A file that is chosen again becomes another attachment. This tells that it's the same file. */
+export class Uploads {
+  /** By attachment. */
+  readonly fileOf = new Map<string, string>()
+  /** The attachment that an unanswered addition to a project has sent, by its key. */
+  readonly sentAs = new Map<string, string>()
+}
+
 const TIMEOUT = 120_000
 
 /** The digest is written in hexadecimal digits. */
@@ -38,19 +48,26 @@ export const hasDigest = (content: Uint8Array, sha256: string): boolean => {
 }
 
 /** Files on their way to the assistant and back. */
-export const attachmentMethods = (transport: AssistantTransport) => ({
-  uploadAttachment(
+export const attachmentMethods = (transport: AssistantTransport, uploads: Uploads) => ({
+  async uploadAttachment(
     session: DesktopSession,
-    { name, mimeType, content }: VynAiUploadInput,
-    key: string = randomUUID(),
+    input: VynAiUploadInput,
+    givenKey?: string,
   ): Promise<VynAiAttachment> {
-    return transport.reporting('attachment upload failed', async () => {
-      if (content.length > MAX_ATTACHMENT_BYTES) return refuse(COULD_NOT_COMPLETE)
-      const body = new FormData()
-      body.set('file', new Blob([content], { type: mimeType }), name)
-      const answer = await transport.exchange(session, 'POST', '/attachments', { body, key, timeout: TIMEOUT })
-      const data = fields(unwrap(answer.json()))
-      return normalizeVynAiAttachment(data.attachment ?? data) ?? refuse('Vyn returned invalid attachment details.')
+    const { name, mimeType, content } = input
+    if (content.length > MAX_ATTACHMENT_BYTES) return refuse(COULD_NOT_COMPLETE)
+    const file = digestOf(JSON.stringify([name, mimeType, digestOf(content)]))
+    return transport.create(session, '/attachments', {
+      input: file,
+      write: key => ({ body: uploadForm(input, {}, digestOf(key)), timeout: TIMEOUT }),
+      read: answer => {
+        const attachment = normalizeVynAiAttachment(fields(answer).attachment ?? answer)
+        if (!attachment) return refuse('Vyn returned invalid attachment details.')
+        uploads.fileOf.set(attachment.id, file)
+        return attachment
+      },
+      givenKey,
+      name: 'attachment upload failed',
     })
   },
 

@@ -61,7 +61,7 @@ export const chatMethods = (transport: AssistantTransport) => ({
 
   async deleteChat(session: DesktopSession, chatId: number, key: string = randomUUID()): Promise<VynAiDeleted<number>> {
     const id = chatIdentifier(chatId)
-    const answer = fields(await transport.request(session, 'DELETE', `/chats/${id}`, { key }))
+    const answer = fields(await transport.delete(session, `/chats/${id}`, { deleted: true, id }, { key }))
     return answer.deleted === true && answer.id === id
       ? { deleted: true, id }
       : refuse('Vyn did not confirm that the chat was deleted.', true)

@@ -78,7 +78,7 @@ export const connectionMethods = (transport: AssistantTransport) => ({
   ): Promise<VynAiDeleted<string>> {
     const id = connectionId(connection)
     const { deleted, id: confirmed = id } = fields(
-      await transport.request(session, 'DELETE', `/connections/${id}`, { key }),
+      await transport.delete(session, `/connections/${id}`, { deleted: true }, { key }),
     )
     return deleted === true && typeof confirmed === 'string' && confirmed.toLowerCase() === id
       ? { deleted, id }
@@ -95,12 +95,16 @@ export const connectionMethods = (transport: AssistantTransport) => ({
   async createImapConnection(
     session: DesktopSession,
     account: VynAiEmailAccountInput,
-    key: string = randomUUID(),
+    givenKey?: string,
   ): Promise<{ connection: VynAiConnection }> {
     const { input: body, errors } = validateVynAiEmailAccountInput(account)
     if (errors) return refuse(firstAccountError(errors))
-    const call = { body, key, timeout: VERIFICATION_TIMEOUT }
-    return normalizedConnection(await transport.request(session, 'POST', '/connections/imap', call))
+    return transport.create(session, '/connections/imap', {
+      input: body,
+      write: () => ({ body, timeout: VERIFICATION_TIMEOUT }),
+      read: answer => normalizedConnection(answer),
+      givenKey,
+    })
   },
 
   /** An absent password stays as it was saved. */

@@ -49,7 +49,7 @@ describe('an attachment', () => {
     const { vynAi, sent } = scriptedService(success({ attachment: { id, name: 'a.txt', size: 10 } }))
     const upload = { name: 'a.txt', mimeType: 'text/plain', content }
     expect(await vynAi.uploadAttachment(posSession, upload)).toMatchObject({ id })
-    const form = sent[0]?.body as FormData
+    const form = await new Response(sent[0]?.body as Blob).formData()
     const file = form.get('file') as File
     expect([file.name, file.type, await file.text()]).toEqual(['a.txt', 'text/plain', '0123456789'])
     expect(sent[0]?.headers).not.toHaveProperty('Content-Type')

@@ -15,6 +15,9 @@ import type { AssistantTransport } from './transport.ts'
 const TIMEOUT = 10_000
 const PAGE = 20
 
+/** Nobody has told the revision. */
+const GONE = { deleted: true, revision: 0 }
+
 const notConfirmed = () => new Error('Vyn AI could not confirm deletion.')
 
 /** What the assistant remembers. Its own refusals are ordinary errors. */
@@ -40,7 +43,7 @@ export const memoryMethods = (transport: AssistantTransport) => ({
 
   async deleteMemory(session: DesktopSession, id: string): Promise<{ deleted: true; revision: number }> {
     const path = `/memories/${encodeURIComponent(id)}`
-    const answer = memoryObject(await transport.request(session, 'DELETE', path, { timeout: TIMEOUT }))
+    const answer = memoryObject(await transport.delete(session, path, GONE, { timeout: TIMEOUT }))
     if (answer.deleted !== true) throw notConfirmed()
     return { deleted: true, revision: memoryRevision(answer.revision) }
   },

@@ -18,6 +18,7 @@ import {
 import { compact, fields } from '../../../shared/checks.ts'
 import type { DesktopSession } from '../../identity/index.ts'
 import { boundedText, projectId, requiredName } from './arguments.ts'
+import type { Uploads } from './attachments.ts'
 import { type AssistantTransport, refuse } from './transport.ts'
 
 /** The fields that are given, checked. */
@@ -41,7 +42,7 @@ const normalizedProject = (value: unknown, expectedId?: number): { project: VynA
 }
 
 /** Projects gather chats, files and instructions. */
-export const projectMethods = (transport: AssistantTransport) => ({
+export const projectMethods = (transport: AssistantTransport, uploads: Uploads) => ({
   async projects(session: DesktopSession): Promise<{ projects: VynAiProject[] }> {
     const { projects } = fields(await transport.request(session, 'GET', '/projects'))
     const isList = Array.isArray(projects)
@@ -52,10 +53,15 @@ export const projectMethods = (transport: AssistantTransport) => ({
   async createProject(
     session: DesktopSession,
     input: VynAiProjectInput,
-    key: string = randomUUID(),
+    givenKey?: string,
   ): Promise<{ project: VynAiProject }> {
     const body = projectBody({ ...input, name: input.name ?? '' })
-    return normalizedProject(await transport.request(session, 'POST', '/projects', { body, key }))
+    return transport.create(session, '/projects', {
+      input: body,
+      write: () => ({ body }),
+      read: answer => normalizedProject(answer),
+      givenKey,
+    })
   },
 
   async updateProject(
@@ -77,7 +83,7 @@ export const projectMethods = (transport: AssistantTransport) => ({
     key: string = randomUUID(),
   ): Promise<VynAiDeleted<number>> {
     const id = projectId(project)
-    const answer = fields(await transport.request(session, 'DELETE', `/projects/${id}`, { key }))
+    const answer = fields(await transport.delete(session, `/projects/${id}`, { deleted: true, id }, { key }))
     return answer.deleted === true && answer.id === id
       ? { deleted: true, id }
       : refuse('Vyn did not confirm that the project was deleted.', true)
@@ -94,14 +100,23 @@ export const projectMethods = (transport: AssistantTransport) => ({
     session: DesktopSession,
     project: number,
     attachmentId: string,
-    key: string = randomUUID(),
+    givenKey?: string,
   ): Promise<{ file: VynAiProjectFile }> {
     const path = `/projects/${projectId(project)}/files`
     if (!ATTACHMENT_ID.test(attachmentId)) return refuse('That attachment is not available.')
-    const body = { attachment_id: attachmentId }
-    const answer = fields(await transport.request(session, 'POST', path, { body, key }))
-    const file = normalizeProjectFile(answer.file ?? answer)
-    return file ? { file } : refuse('Vyn returned invalid project file details.', true)
+    return transport.create(session, path, {
+      input: uploads.fileOf.get(attachmentId) ?? attachmentId,
+      write: key => {
+        const attachment_id = uploads.sentAs.get(key) ?? attachmentId
+        uploads.sentAs.set(key, attachment_id)
+        return { body: { attachment_id } }
+      },
+      read: answer => {
+        const file = normalizeProjectFile(fields(answer).file ?? answer)
+        return file ? { file } : refuse('Vyn returned invalid project file details.', true)
+      },
+      givenKey,
+    })
   },
 
   async removeProjectFile(
@@ -113,7 +128,7 @@ export const projectMethods = (transport: AssistantTransport) => ({
     const id = projectId(project)
     if (!PROJECT_FILE_ID.test(fileId)) return refuse('That file is not available.')
     const path = `/projects/${id}/files/${encodeURIComponent(fileId)}`
-    const answer = fields(await transport.request(session, 'DELETE', path, { key }))
+    const answer = fields(await transport.delete(session, path, { deleted: true, id: fileId }, { key }))
     return answer.deleted === true &&
       (answer.id === fileId || (typeof answer.id === 'number' && `${answer.id}` === fileId))
       ? { deleted: true, id: fileId }

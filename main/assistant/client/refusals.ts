@@ -48,6 +48,13 @@ const refusesProof = ({ status, body }: RefusedAnswer): boolean => {
   return status === 401 || (status === 403 && (error.code === 'SESSION_INVALID' || error.code === 'DEVICE_MISMATCH'))
 }
 
+/**
+ * The service has decided against a request. A fault or a page of something before it leaves open what was done, and so
+ * does a refusal that comes before the request is looked at.
+ */
+export const isDecision = ({ status, body }: RefusedAnswer): boolean =>
+  envelopeError(body) !== null && status < 500 && ![401, 409, 429].includes(status)
+
 /** The text has a match of each pattern, one after the other. */
 const hasInOrder = (text: string, ...patterns: RegExp[]): boolean => {
   let rest = text

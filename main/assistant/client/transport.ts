@@ -1,24 +1,46 @@
 import { MAX_VYN_AI_JSON_REQUEST_BYTES, MAX_VYN_AI_JSON_RESPONSE_BYTES } from '../../../shared/assistant/index.ts'
-import { type Http, type HttpRequest, type HttpResponse, type Log, vynHeaders } from '../../core/index.ts'
+import {
+  type Clock,
+  type Http,
+  type HttpRequest,
+  type HttpResponse,
+  type Log,
+  sha256,
+  vynHeaders,
+} from '../../core/index.ts'
+import { OpenCreations } from '../../gateway/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
 import { VynAiUnavailableError } from '../failures.ts'
-import { COULD_NOT_COMPLETE, friendly, RefusedAnswer, unwrap } from './refusals.ts'
+import { COULD_NOT_COMPLETE, friendly, isDecision, RefusedAnswer, unwrap } from './refusals.ts'
 
 export interface AssistantServices {
   http: Http
+  clock: Pick<Clock, 'now'>
   log: Log
   /** Read for each request. */
   vynApiUrl: () => string
 }
 
 interface AssistantCall {
-  /** The body of a request with a JSON answer; a form is sent as it is. */
+  /** Sent as JSON; a form is sent as it is. */
   body?: object
   /** 30 seconds when absent. */
   timeout?: number
   /** Repeated requests with one key count as one. Make it before the session may have the request run twice. */
   key?: string
   maximumBytes?: number
+}
+
+interface Creation<T> {
+  /** All that tells this record from another one. */
+  input: unknown
+  /** The same request each time, to the last byte. */
+  write: (key: string) => Pick<AssistantCall, 'body' | 'timeout'>
+  read: (answer: unknown) => T
+  /** Of a caller that keeps its own. */
+  givenKey?: string
+  /** For the log. */
+  name?: string
 }
 
 type Method = HttpRequest['method']
@@ -39,6 +61,8 @@ const headers = ({ vyn }: DesktopSession, key?: string): Record<string, string> 
   return { ...vynHeaders(vyn), 'Idempotency-Key': key }
 }
 
+const accountOf = ({ siteUrl, user, deviceId, vyn }: DesktopSession) => [siteUrl, user.id, deviceId, vyn?.business_id]
+
 const json = (body: object): string => {
   const text = JSON.stringify(body)
   // It never leaves, so there is no outcome to be uncertain of.
@@ -48,7 +72,12 @@ const json = (body: object): string => {
 
 /** The exchange with the assistant service, in the name of the session that each call is given. */
 export class AssistantTransport {
-  constructor(private readonly services: AssistantServices) {}
+  private readonly creations: OpenCreations
+  private readonly openDeletions = new Set<string>()
+
+  constructor(private readonly services: AssistantServices) {
+    this.creations = new OpenCreations(services.clock)
+  }
 
   /** The data of the service's answer, unchecked. */
   request(
@@ -62,6 +91,49 @@ export class AssistantTransport {
     return this.reporting(name, async () => unwrap((await this.exchange(session, method, path, call)).json()), mapError)
   }
 
+  /**
+   * Makes a record and reads what the service says of it. Until that has been understood, the same `input` of the same
+   * account goes out under the same key: a user who repeats it gets one record.
+   */
+  create<T>(
+    session: DesktopSession,
+    path: string,
+    { input, write, read, givenKey, name = `request failed: POST ${path}` }: Creation<T>,
+  ): Promise<T> {
+    // Only the digest is kept: there may be passwords in it.
+    const creation = sha256(JSON.stringify([accountOf(session), path, input]))
+    const key = givenKey ?? this.creations.begin(creation).idempotencyKey
+    return this.reporting(name, async () => {
+      try {
+        const record = read(unwrap((await this.exchange(session, 'POST', path, { ...write(key), key })).json()))
+        this.creations.settle(creation)
+        return record
+      } catch (failure) {
+        if (failure instanceof RefusedAnswer && isDecision(failure)) this.creations.settle(creation)
+        throw failure
+      }
+    })
+  }
+
+  /**
+   * Deletes a record. When an earlier deletion was never answered and the record is gone now, that one has done it: the
+   * answer is `done` then.
+   */
+  delete(session: DesktopSession, path: string, done: object, call: AssistantCall = {}): Promise<unknown> {
+    const record = JSON.stringify([accountOf(session), path])
+    return this.reporting(`request failed: DELETE ${path}`, async () => {
+      try {
+        const answer = unwrap((await this.exchange(session, 'DELETE', path, call)).json())
+        this.openDeletions.delete(record)
+        return answer
+      } catch (failure) {
+        if (!(failure instanceof RefusedAnswer) || failure.status >= 500) this.openDeletions.add(record)
+        else if (isDecision(failure) && this.openDeletions.delete(record) && failure.status === 404) return done
+        throw failure
+      }
+    })
+  }
+
   /** The successful answer as it came. Fails with `RefusedAnswer` for any other. */
   async exchange(
     session: DesktopSession,
@@ -69,7 +141,7 @@ export class AssistantTransport {
     path: string,
     { body, key, timeout = TIMEOUT, maximumBytes = MAX_VYN_AI_JSON_RESPONSE_BYTES }: AssistantCall = {},
   ): Promise<HttpResponse> {
-    const isJson = body !== undefined && !(body instanceof FormData)
+    const isJson = body !== undefined && !(body instanceof Blob)
     const answer = await this.services.http({
       method,
       url: `${this.services.vynApiUrl()}/vyn-ai${path}`,

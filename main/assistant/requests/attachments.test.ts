@@ -30,7 +30,7 @@ it.each([
 ])('attaches %s as %s', async (name, type) => {
   const { ask, sent } = await choose(name)
   expect(await ask('vynAiSelectAttachment')).toMatchObject({ id })
-  const form = sent[0]?.body as FormData
+  const form = await new Response(sent[0]?.body as Blob).formData()
   expect(form.get('file')).toMatchObject({ name, type, size: 4 })
 })
 

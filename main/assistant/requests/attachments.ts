@@ -55,7 +55,7 @@ export const registerAttachments = (services: AssistantRequestServices): void =>
     if (!path || others.length > 0) return null
     const file = await readChosenFile(path)
     assertStill(session, 'upload')
-    const attachment = await calls.change((current, key) => vynAi.uploadAttachment(current, file, key))
+    const attachment = await calls.read(current => vynAi.uploadAttachment(current, file))
     assertStill(session, 'upload')
     return attachment
   })

@@ -75,7 +75,7 @@ export const registerConnections = (services: AssistantRequestServices): void =>
     domain => calls.read(session => vynAi.imapPresets(session, domain)),
   )
   requests.handle('vynAiCreateImapConnection', readAccount, account =>
-    connectionOutcome(calls.change((session, key) => vynAi.createImapConnection(session, account, key))),
+    connectionOutcome(calls.read(session => vynAi.createImapConnection(session, account))),
   )
   requests.handle('vynAiUpdateConnection', readChange, change =>
     connectionOutcome(calls.change((session, key) => vynAi.updateConnection(session, change, key))),

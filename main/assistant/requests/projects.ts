@@ -81,7 +81,7 @@ export const registerProjects = (services: AssistantRequestServices): void => {
     () => calls.read(session => vynAi.projects(session)),
   )
   requests.handle('vynAiCreateProject', readNewProject, project =>
-    calls.change((session, key) => vynAi.createProject(session, project, key)),
+    calls.read(session => vynAi.createProject(session, project)),
   )
   requests.handle('vynAiUpdateProject', readChange, ({ id, patch }) =>
     calls.change((session, key) => vynAi.updateProject(session, id, patch, key)),
@@ -95,7 +95,7 @@ export const registerProjects = (services: AssistantRequestServices): void => {
   )
   const readAttachment = readFile(ATTACHMENT_ID, 'That attachment is not available.')
   requests.handle('vynAiAddProjectFile', readAttachment, ({ id, file }) =>
-    calls.change((session, key) => vynAi.addProjectFile(session, id, file, key)),
+    calls.read(session => vynAi.addProjectFile(session, id, file)),
   )
   const readOwnFile = readFile(PROJECT_FILE_ID, 'That file is not available.')
   requests.handle('vynAiRemoveProjectFile', readOwnFile, ({ id, file }) =>

@@ -40,7 +40,7 @@ export class AssistantCalls {
     return this.services.proofs.withVynAiSession(operation)
   }
 
-  /** With one key for the whole call, though the operation may run twice. */
+  /** With one key for the whole call, though the operation may run twice. Creations keep their own for longer. */
   change<T>(operation: (session: DesktopSession, key: string) => Promise<T>): Promise<T> {
     const key = randomUUID()
     return this.read(session => operation(session, key))

@@ -16,6 +16,7 @@ it.each<[string, PosAnswer | Error, boolean]>([
   ['a broken answer', { body: '{"ok":true,"da' }, true],
   ['a fault of the service', { status: 500, body: { ok: false, error: {} } }, true],
   ['a first attempt that is still at work', { status: 409, body: { ok: false, error: {} } }, true],
+  ['a service that is too busy to look', { status: 429, body: { ok: false, error: {} } }, true],
   ['a refusal', { status: 422, body: { ok: false, error: {} } }, false],
   ['a record', made, false],
 ])('after %s the same creation is sent as the same one: %s', async (_what, first, same) => {

@@ -43,11 +43,11 @@ const TIMEOUT = 30_000
 const INVALID_RESPONSE = 'Vyn returned an invalid response.'
 
 /**
- * The service has decided against a request. A failure of its own leaves open what was done before it, and a conflict
- * may be with the first attempt, still at work.
+ * The service has decided against a request. A failure of its own leaves open what was done before it, a conflict may be
+ * with the first attempt, still at work, and whoever isn't let in or comes too often isn't told of it.
  */
 const isRefusal = ({ status }: HttpResponse, body: unknown): boolean =>
-  isVynFailure(body) && status < 500 && status !== 409
+  isVynFailure(body) && status < 500 && ![401, 409, 429].includes(status)
 
 const vynFailure = (answer: unknown, status?: number): VynRequestError => {
   const error = fields(fields(answer).error)

@@ -1,5 +1,5 @@
 /** As browsers write the name of a file in a form. */
-const quoted = (name: string): string => name.replaceAll('"', '%22')
+const quoted = (name: string): string => name.replaceAll('"', '%22').replaceAll('\r', '%0D').replaceAll('\n', '%0A')
 
 /** A form with one file and some short texts. With the same boundary it is the same to the last byte. */
 export const uploadForm = (
