@@ -103,6 +103,33 @@ it('takes a chat over as it is when its events can’t be had', async () => {
   expect(conversation.get().activityByChat.get(1)?.activity).toBe('Again')
 })
 
+it('waits longer each time for a service that doesn’t know yet what came before an event', async () => {
+  const { assistant, conversation, activity, clock, stop } = await open()
+  const early = assistant.happen(1, 'progress', { activity: 'Early' })
+  const { events } = assistant.chat(1)
+  // It has told of the event, and everything that can be asked still stands before it.
+  const missing = events.splice(4)
+  const asked = () => assistant.count('events')
+  assistant.tell({ ...early, version: 6 })
+  await quiet()
+  expect(asked()).toBe(1)
+  await clock.pass(249)
+  expect(asked()).toBe(1)
+  await clock.pass(1)
+  expect(asked()).toBe(2)
+  await clock.pass(499)
+  expect(asked()).toBe(2)
+  events.push(...missing)
+  await clock.pass(1)
+  await quiet()
+  expect(activity()).toBe('Early')
+  expect(conversation.get().error).toBe('')
+  await clock.pass(120_000)
+  expect(asked()).toBe(3)
+  stop()
+  expect(clock.waits).toEqual([])
+})
+
 it('begins anew from a snapshot when the service has forgotten the events', async () => {
   const { assistant, conversation } = await open()
   assistant.happen(1, 'progress')

@@ -14,6 +14,8 @@ import type { TrackedChat, TrackedChats } from './tracked-chats.ts'
 const MAX_EARLY_EVENTS = 100
 const REPLAY_PAGE = 100
 const MAX_REPLAY_PAGES = 50
+const FIRST_REPLAY_PAUSE_MS = 250
+const MAX_REPLAYS_BEHIND = 8
 
 const endings = new Set(['completed', 'failed', 'cancel_requested', 'cancelled', 'expired', 'dead_lettered'])
 const failures = new Set(['failed', 'expired', 'dead_lettered'])
@@ -34,7 +36,7 @@ export class ChatEvents {
       preview: LiveReply
       jobs: Pick<Jobs, 'apply'>
       service: Pick<AssistantService, 'events'>
-      clock: Pick<Clock, 'now'>
+      clock: Pick<Clock, 'now' | 'after'>
     },
   ) {}
 
@@ -153,6 +155,8 @@ export class ChatEvents {
   /** Brings the missing events. False when they can't be had. */
   replay(chat: TrackedChat): Promise<boolean> {
     if (!this.isCurrent(chat)) return Promise.resolve(false)
+    // All that can be had is here; the rest is asked for when its time comes.
+    if (chat.laterReplay && !chat.isOverflowed) return Promise.resolve(true)
     chat.replay ??= this.readEvents(chat)
       .catch(() => false)
       .finally(() => {
@@ -180,9 +184,22 @@ export class ChatEvents {
       }
       this.realign(chat)
       this.drain(chat)
-      if (chat.early.size === 0) return true
+      // An event has overtaken what the service can tell of those before it.
+      if (chat.early.size > 0) this.replayLater(chat)
+      return true
     }
     return false
+  }
+
+  /** Waits longer each time, and at last for the next answer that says where the chat stands. */
+  private replayLater(chat: TrackedChat): void {
+    if (chat.laterReplay || chat.replaysBehind === MAX_REPLAYS_BEHIND) return
+    const pause = FIRST_REPLAY_PAUSE_MS * 2 ** chat.replaysBehind++
+    chat.laterReplay = this.parts.clock.after(pause, () => {
+      chat.laterReplay = null
+      if (chat.early.size > 0) void this.replay(chat)
+      else chat.replaysBehind = 0
+    })
   }
 
   /** The service has no events from here on, only the state that they led to. */

@@ -15,6 +15,10 @@ export class TrackedChat {
   /** Too many came early: nothing applies any more until a reliable answer says where the chat stands. */
   isOverflowed = false
   replay: Promise<boolean> | null = null
+  /** The service couldn't tell yet what lies before the early events: it is asked again. */
+  laterReplay: Stop | null = null
+  /** How often in a row it couldn't. */
+  replaysBehind = 0
   reconciliation: Promise<void> | null = null
 
   /** The newest version that anyone has announced. */
@@ -33,6 +37,11 @@ export class TrackedChat {
 
   get owesPull(): boolean {
     return this.demand > 0 || this.wanted > this.pulled
+  }
+
+  stop(): void {
+    this.followUp?.()
+    this.laterReplay?.()
   }
 
   /** Chats that nobody looks at are kept up to date by their events alone. */
@@ -94,7 +103,7 @@ export class TrackedChats {
       if (ranked.size === MAX_TRACKED_CHATS) break
       if (id !== null && id > 0 && !ranked.has(id)) ranked.set(id, this.chats.get(id) ?? new TrackedChat(id))
     }
-    for (const [id, chat] of this.chats) if (!ranked.has(id)) chat.followUp?.()
+    for (const [id, chat] of this.chats) if (!ranked.has(id)) chat.stop()
     for (const id of this.receipted) if (!ranked.has(id)) this.receipted.delete(id)
     this.chats = ranked
   }
