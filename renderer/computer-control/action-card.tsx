@@ -1,5 +1,5 @@
 import { Ban, Check, type LucideIcon, Monitor, X } from 'lucide-react'
-import type { DesktopActionUpdate } from '../../shared/computer-control/records.ts'
+import type { ConsentRequest, DesktopActionUpdate } from '../../shared/computer-control/records.ts'
 import { Spinner } from '../kit/index.ts'
 import styles from './action-card.module.css'
 import { describeComputerControlTool, reasonText } from './words.ts'
@@ -25,9 +25,11 @@ const states: Readonly<Record<string, StepState>> = {
 const stateOf = (status: string): StepState =>
   (Object.hasOwn(states, status) && states[status]) || { label: 'Waiting', look: 'unknown' }
 
-const Step = ({ action }: { action: DesktopActionUpdate }) => {
+const awaitingConsent: StepState = { label: 'Waiting for your consent', look: 'busy' }
+
+const Step = ({ action, awaitsConsent }: { action: DesktopActionUpdate; awaitsConsent: boolean }) => {
   const { tool, app, status, summary, reason, outcome } = action
-  const { label, look, icon: Icon } = stateOf(status)
+  const { label, look, icon: Icon } = awaitsConsent ? awaitingConsent : stateOf(status)
   const why = reason === null ? outcome : (reasonText(reason) ?? outcome ?? reason)
   const line = describeComputerControlTool(tool, app)
   return (
@@ -44,8 +46,14 @@ const Step = ({ action }: { action: DesktopActionUpdate }) => {
   )
 }
 
-/** What the assistant has done on this computer for a chat. */
-export const VynAiDesktopActionCard = ({ actions }: { actions: readonly DesktopActionUpdate[] }) =>
+/** What the assistant has done on this computer for a chat. `consent` is the question that the person is asked now. */
+export const VynAiDesktopActionCard = ({
+  actions,
+  consent = null,
+}: {
+  actions: readonly DesktopActionUpdate[]
+  consent?: Pick<ConsentRequest, 'action_id'> | null
+}) =>
   actions.length > 0 && (
     <section aria-label="Steps on this computer" className={styles.card}>
       <header>
@@ -55,7 +63,7 @@ export const VynAiDesktopActionCard = ({ actions }: { actions: readonly DesktopA
       </header>
       <ol>
         {actions.map(action => (
-          <Step key={action.action_id} action={action} />
+          <Step key={action.action_id} action={action} awaitsConsent={action.action_id === consent?.action_id} />
         ))}
       </ol>
     </section>

@@ -109,6 +109,8 @@ it('lists the steps with what became of them', () => {
     'Reading the screen in Firefox · FailedSomething new',
     'Reading the screen in Firefox · WaitingtoString',
   ])
+  rerender(<VynAiDesktopActionCard actions={[update(2, { status: 'running' })]} consent={request} />)
+  expect(screen.getByRole('listitem').textContent).toBe('Reading the screen in Firefox · Waiting for your consent')
   rerender(<VynAiDesktopActionCard actions={[]} />)
   expect(screen.queryByRole('region')).toBeNull()
 })

@@ -4,22 +4,17 @@ import { TURN_TEXTS, type TurnAction, useConversation, useConversationState, use
 import styles from './turn-guidance.module.css'
 
 /** In the order in which they stand. */
-const offered: readonly TurnAction[] = [
-  'retry_with_guidance',
-  'what_blocked',
-  'check_status',
-  'send_again',
-  'open_approvals',
-]
+const offered: readonly TurnAction[] = ['check_status', 'send_again', 'open_approvals']
 
-/** Below the composer: how the turn stands, and what can be done about it. */
+/** Below the composer: how the turn stands, and what can be done about it, unless the transcript's last row says so. */
 export const TurnGuidance = () => {
   const hint = useConversationState(state => state.composerHint)
-  const { state, meta, severity, actions } = useTurn(turn => turn.signal)
-  const shown = hint === '' && state !== 'idle' ? offered.filter(action => actions.includes(action)) : []
+  const isTold = useTurn(turn => turn.isOutcomeTold)
+  const { meta, severity, actions } = useTurn(turn => turn.signal)
+  const shown = hint === '' && !isTold ? offered.filter(action => actions.includes(action)) : []
   return (
-    <div className={styles.guidance} data-severity={severity}>
-      <p role="status">{hint || meta || TURN_TEXTS.idle.meta}</p>
+    <div className={styles.guidance} data-severity={isTold ? 'none' : severity}>
+      <p role="status">{hint || (!isTold && meta) || TURN_TEXTS.idle.meta}</p>
       {shown.length > 0 && (
         <span className={styles.actions}>
           {shown.map(action => (
@@ -33,10 +28,7 @@ export const TurnGuidance = () => {
 
 const GuidanceAction = ({ action }: { action: TurnAction }) => {
   const { turnAction } = useConversation()
-  const isOff = useTurn(
-    ({ busy, sending, canSendAgain }) =>
-      (action === 'retry_with_guidance' && busy) || (action === 'send_again' && (sending || !canSendAgain)),
-  )
+  const isOff = useTurn(({ sending, canSendAgain }) => action === 'send_again' && (sending || !canSendAgain))
   const label = TURN_TEXTS.actions[action]
   if (action === 'open_approvals') return <Link to="/native-approvals">{label}</Link>
   return (

@@ -67,5 +67,6 @@ const none: readonly DesktopActionUpdate[] = []
 /** What was done on this computer for the open chat. */
 export const ControlSteps = () => {
   const chatId = useConversationState(state => state.chatId)
-  return <VynAiDesktopActionCard actions={useControl(({ steps }) => (chatId !== null && steps[chatId]) || none)} />
+  const steps = useControl(state => (chatId !== null && state.steps[chatId]) || none)
+  return <VynAiDesktopActionCard actions={steps} consent={useControl(({ consent }) => consent)} />
 }

@@ -2,6 +2,7 @@ import type { VynAiMessage } from '../../../shared/assistant/index.ts'
 import type { ChatActivity, ConversationState } from './conversation-state.ts'
 import { type CurrentReplies, currentReplies, failureReasonOf, lastSentMessage } from './current-turn.ts'
 import { sendKeyOf } from './drafts.ts'
+import { systemNoticeBody } from './notices.ts'
 import { deriveTurnSignal, type TurnSignal } from './turn-signal.ts'
 
 /** All that follows from the open chat's state for its current turn. */
@@ -20,6 +21,10 @@ export interface Turn extends Omit<CurrentReplies, 'owner'> {
   /** The chat works, and nothing answers the owner's message yet. */
   responseInProgress: boolean
   signal: TurnSignal
+  /** The turn has failed and left no message that says so. */
+  isOutcomeMissing: boolean
+  /** A row of the transcript says why the turn ended without what was asked for, and offers what can be done. */
+  isOutcomeTold: boolean
 }
 
 const waitingKindOf = (reply: VynAiMessage | null) => {
@@ -28,12 +33,16 @@ const waitingKindOf = (reply: VynAiMessage | null) => {
   return waits ? 'approval' : null
 }
 
+const isShownNotice = (reply: VynAiMessage) => reply.role === 'system' && systemNoticeBody(reply) !== ''
+const unhappyEnds = new Set<TurnSignal['state']>(['stopped', 'not_started', 'blocked', 'blocked_without_reply'])
+
 const deriveTurn = (state: ConversationState): Turn => {
   const { chatId, chats, activityByChat, sendingKeys, stoppingChats, messages, chatLoading, now } = state
   const activity = chatId === null ? null : (activityByChat.get(chatId) ?? null)
   const sending = sendingKeys.has(sendKeyOf(state))
   const stopping = chatId !== null && stoppingChats.has(chatId)
   const working = activity !== null
+  const busy = sending || working || stopping
   const { owner, replies, lastVynReply, blockedReply } = currentReplies(state)
   const failureReason = failureReasonOf(state)
   const notice = replies.find(({ admission }) => admission?.terminal)
@@ -54,12 +63,14 @@ const deriveTurn = (state: ConversationState): Turn => {
     },
     now,
   )
+  const isOutcomeMissing =
+    signal.state === 'blocked_without_reply' && !busy && owner !== null && owner.id > 0 && replies.length === 0
   return {
     activity,
     working,
     sending,
     stopping,
-    busy: sending || working || stopping,
+    busy,
     ownerMessage: owner,
     replies,
     canSendAgain: lastSentMessage(messages) !== null,
@@ -68,6 +79,10 @@ const deriveTurn = (state: ConversationState): Turn => {
     failureReason,
     responseInProgress: working && replies.length === 0,
     signal,
+    isOutcomeMissing,
+    isOutcomeTold:
+      isOutcomeMissing ||
+      (!busy && unhappyEnds.has(signal.state) && (blockedReply !== null || replies.some(isShownNotice))),
   }
 }
 

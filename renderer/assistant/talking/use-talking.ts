@@ -1,7 +1,7 @@
 // The page makes its spoken conversation with `useOwnLiveVoice` and gives it to its parts through the context, as it does
 // with its written one.
 
-import { createContext, useContext, useRef, useSyncExternalStore } from 'react'
+import { createContext, useContext, useSyncExternalStore } from 'react'
 import type { LiveVoicePermissionMode } from '../../../shared/live-voice.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import { useAppStore, vynAiAccountScope } from '../../shell/index.ts'
@@ -28,7 +28,6 @@ export const useOwnLiveVoice = (conversation: Conversation, pageVoice: PageVoice
   const chatId = useSyncExternalStore(subscribe, () => get().chatId)
   const permissionMode = useSyncExternalStore(subscribe, () => voicePermissionMode(get()))
   const scope = useAppStore(({ session }) => session && vynAiAccountScope(session))
-  const failure = useRef('')
   return useVynAiLiveVoice({
     bridge: desktopBridge().liveVoice ?? null,
     scope,
@@ -39,16 +38,10 @@ export const useOwnLiveVoice = (conversation: Conversation, pageVoice: PageVoice
       permissionMode: () => voicePermissionMode(get()),
       volume: () => pageVoice.voice.get().settings.volume,
       onBeforeStart() {
-        // It is being tried again; anything else that went wrong stays to be read.
-        if (get().error === failure.current) conversation.change({ error: '' })
         pageVoice.readAloud.stop()
         pageVoice.voice.stopNote()
       },
       onChat: conversation.followLiveVoice,
-      onError(error) {
-        failure.current = error
-        conversation.change({ error })
-      },
     },
   })
 }

@@ -173,10 +173,7 @@ const SupersededToggle = ({ count }: { count: number }) => {
 /** The turn has failed and left no message that says so. */
 const MissingOutcome = () => {
   const isLoading = useConversationState(state => state.chatLoading)
-  const isMissing = useTurn(
-    ({ signal, busy, ownerMessage, replies }) =>
-      signal.state === 'blocked_without_reply' && !busy && (ownerMessage?.id ?? 0) > 0 && replies.length === 0,
-  )
+  const isMissing = useTurn(turn => turn.isOutcomeMissing)
   const body = useTurn(turn => turn.signal.meta)
   if (isLoading || !isMissing) return null
   return (

@@ -94,7 +94,6 @@ const create = (given: Answers = {}) => {
         : ask(name),
   })
   const place: { chatId: number | null } = { chatId: null }
-  const onError = vi.fn()
   const onBeforeStart = vi.fn()
   const avatar = {
     connect: vi.fn(async () => undefined),
@@ -115,7 +114,6 @@ const create = (given: Answers = {}) => {
         place.chatId = id
         live.followPage()
       },
-      onError,
     },
     createAvatar(callbacks) {
       avatarTells = callbacks
@@ -150,7 +148,6 @@ const create = (given: Answers = {}) => {
       live,
       of,
       onBeforeStart,
-      onError,
     },
     ...{ output, place, sessions, start },
   }
@@ -240,14 +237,13 @@ it('shows what each side said last', async () => {
   expect(live.get().assistantText).toHaveLength(24_000)
 })
 
-it('says why it has ended, once, and tries again as the same call', async () => {
-  const { asked, happen, live, of, onError, sessions, start } = create()
+it('says why it has ended, and tries again as the same call', async () => {
+  const { asked, happen, live, of, sessions, start } = create()
   await start()
   live.toggleMute()
   happen({ type: 'error', code: 'quota_exhausted', message: 'Used up.' })
   happen({ type: 'ended' })
   expect(live.get()).toMatchObject({ active: false, phase: 'error', error: 'Used up.', muted: true })
-  expect(onError).toHaveBeenCalledExactlyOnceWith('Used up.')
   await start()
   happen({ type: 'ended' }, sessions[0])
   expect(live.get()).toMatchObject({ active: true, error: '', muted: true })
@@ -280,7 +276,7 @@ it.each<[string, (parts: ReturnType<typeof create>) => void]>([
 ])('is ended by %s, while it connects as well', async (_, end) => {
   for (const isConnecting of [false, true]) {
     const parts = create()
-    const { answers, live, of, onError, start } = parts
+    const { answers, live, of, start } = parts
     let refuse = (_failure: Error) => {}
     if (isConnecting)
       answers.start = () =>
@@ -294,7 +290,6 @@ it.each<[string, (parts: ReturnType<typeof create>) => void]>([
     expect(live.get()).toMatchObject({ active: false, error: '' })
     expect(freeMicrophone).toHaveBeenCalled()
     expect(of('stop')).toHaveLength(1)
-    expect(onError).not.toHaveBeenCalled()
   }
 })
 

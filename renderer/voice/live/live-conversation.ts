@@ -25,7 +25,6 @@ export interface LiveVoicePage {
   onBeforeStart: () => void
   /** The chat in which the conversation runs. */
   onChat: (chatId: number) => void
-  onError: (message: string) => void
 }
 
 interface LiveVoiceOptions {
@@ -253,7 +252,6 @@ export class LiveConversation {
   private fail(message: string): void {
     this.endSession()
     this.set({ active: false, error: message, phase: 'error' })
-    if (this.isShown) this.options.page.onError(message)
   }
 
   private endSession(): void {
