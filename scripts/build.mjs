@@ -24,7 +24,7 @@ const program = (entries, format = 'es') => ({
     sourcemap: true,
     rolldownOptions: {
       input: entries,
-      // Only tests load the first, and they have it. The second is no JavaScript.
+      // Only tests load Puppeteer, and they have it. The speech engine is no JavaScript.
       external: ['puppeteer-core', 'sherpa-onnx-node'],
       output: {
         format,

@@ -83,7 +83,7 @@ interface ApprovalReviewAction {
   label: string
   voiceIntent: VoiceIntent | null
   available: boolean
-  /** This and the next two on screen only. */
+  /** Names the choice in a review on screen; a spoken one has neither this nor what follows. */
   choiceId?: string
   reasonRequired?: boolean
   unavailableReason?: string | null

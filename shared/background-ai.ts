@@ -8,7 +8,7 @@ export interface BackgroundAiPreferences {
 
 /** Typed into a notification, and not known to have arrived. */
 export interface UnsentAnswer {
-  /** Of the notification. */
+  /** Names the notification. */
   id: string
   chatId: number
   text: string

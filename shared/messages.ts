@@ -159,8 +159,9 @@ interface RequestTypes {
   vynShifts: { asks: void; gets: VynShift[] }
   pdfOptions: { asks: DocumentPdfTarget; gets: DocumentPdfOptions }
   previewPdf: { asks: DocumentPdfInput; gets: DocumentPdfSnapshot }
-  /** False when the user cancels, here and in the next two. */
+  /** False when the user cancels. */
   savePdf: { asks: DocumentPdfInput; gets: boolean }
+  /** False when the user cancels. */
   printDocument: { asks: DocumentPdfInput; gets: boolean }
   communicationHistory: { asks: CommunicationHistoryQuery; gets: CommunicationPage }
   communicationAccounts: { asks: void; gets: CommunicationAccount[] }

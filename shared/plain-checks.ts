@@ -25,7 +25,7 @@ export const trimmed = (value: unknown): string => (typeof value === 'string' ? 
 /** Code points 0 to 31 and 127. */
 export const hasControlCharacters = (text: string): boolean => /[\u0000-\u001f\u007f]/.test(text)
 
-/** As above, but for texts of several lines: tab, line feed and carriage return may stay. */
+/** As `hasControlCharacters`, but for texts of several lines: tab, line feed and carriage return may stay. */
 export const hasControlCharactersInLines = (text: string): boolean =>
   /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/.test(text)
 

@@ -4,26 +4,26 @@ import { boundedPositiveInteger, isRecord } from './plain-checks.ts'
 
 /** The longest text of one speech request. */
 export const VOICE_SPEECH_MAX_CHARS = 1200
-/** Of one chunk from the microphone: a second at the highest rate that is accepted. */
+/** The most samples in one chunk from the microphone: a second at the highest rate that is accepted. */
 export const VOICE_AUDIO_CHUNK_MAX_SAMPLES = 96_000
-/** Of one stored note. */
+/** The most bytes of one stored note. */
 export const VOICE_NOTE_MAX_BYTES = 25 * 1024 * 1024
 export const VOICE_PEAK_BUCKETS = 40
 
 /** Samples a second of live conversations and spoken reviews: 16-bit mono, two bytes each, the low one first. */
 export const LIVE_VOICE_SAMPLE_RATE = 24_000
-/** Of one piece of such audio, either way: four seconds. */
+/** The most bytes in one piece of such audio, either way: four seconds. */
 export const LIVE_VOICE_MAX_AUDIO_BYTES = 192_000
 
 /** Whether the bytes are whole samples, and not too many for one piece. */
 export const isLiveAudio = (pcm: Uint8Array): boolean =>
   pcm.length > 0 && pcm.length % 2 === 0 && pcm.length <= LIVE_VOICE_MAX_AUDIO_BYTES
 
-/** Of a listening session, an utterance or a voice. */
+/** Whether this names a listening session, an utterance or a voice. */
 export const isVoiceIdentifier = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/.test(value)
 
-/** Of a chat or message that the server has confirmed. */
+/** Whether this is the id of a chat or message that the server has confirmed. */
 export const isPositiveId = (value: unknown): value is number => boundedPositiveInteger(value) > 0
 
 export const samplesDurationMs = (count: number, sampleRate: number): number =>

@@ -72,9 +72,9 @@ export interface FilesSearchRequest {
 }
 
 export const FILES_PAGE_SIZE = 100
-/** Of one upload request. */
+/** How many files one upload request takes. */
 export const FILES_MAX_UPLOAD_FILES = 20
-/** Of one file. */
+/** How large a file may be. */
 export const FILES_MAX_UPLOAD_BYTES = 25 * 1024 * 1024
 
 /** What a Vyn POS business lets an account do with its documents. */

@@ -40,7 +40,7 @@ const field = (value: unknown, key: string): string => {
   return text
 }
 
-/** The members of these names, when there are exactly those. */
+/** Reads a record that has exactly these members. */
 const exactFields =
   <K extends string>(...keys: K[]) =>
   (value: unknown): Record<K, string> => {

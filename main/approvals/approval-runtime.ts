@@ -62,7 +62,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
   const { access, audio, clock, config, facts, getWindow, http, log, network, opener, realtime, vault } = options
   const { currentSession } = access
   const file = (name: string) => new StateFile(join(facts.userData, name))
-  /** Renewals of the session keep it. */
+  /** Names the signed-in account. A renewed session has the same name. */
   const accountName = () => approvalPreferenceScope(currentSession(), clock.now())
   let account = accountName()
   let disposed = false

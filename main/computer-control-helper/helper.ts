@@ -26,7 +26,7 @@ const failure = (id: number, error: unknown): HelperReply => {
 
 interface HelperOptions {
   driverFor(platform: ComputerControlPlatform): ComputerControlDriver
-  /** For requests that name none. */
+  /** The context of requests that name none. */
   context: HelperContext
   post(reply: HelperReply): void
 }

@@ -1,7 +1,10 @@
 import { READING_MS } from '../../shared/reading-time.ts'
 import type { Clock } from './clock.ts'
 
-/** For what always stands there: long enough to answer the press, even where something else must end first. */
+/**
+ * How long a press counts for a button that always stands there: long enough to answer it, even where something else
+ * must end first.
+ */
 const ANSWERED_WITHIN_MS = 10_000
 
 export interface Shown {

@@ -1,6 +1,6 @@
 import { extname } from 'node:path'
 
-/** Of a name on most systems. */
+/** The longest name that most systems take. */
 const MAXIMUM_BYTES = 255
 const LONGEST_NAME = 190
 const LONGEST_ENDING = 16

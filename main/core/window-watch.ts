@@ -58,7 +58,7 @@ export class WindowWatch {
     return true
   }
 
-  /** For good. */
+  /** Ends the watch for good. */
   stop(): void {
     this.stopped = true
     this.end()

@@ -31,7 +31,7 @@ export interface SynthesizedSpeech {
 
 /** Much sound at once would hold up whoever receives it: it goes ahead of its answer, which then has none. */
 export interface SoundPiece {
-  /** Of the answer. */
+  /** The id of the answer that the sound belongs to. */
   id: number
   piece: Float32Array
   /** Where it belongs among all the samples, and how many they are. */

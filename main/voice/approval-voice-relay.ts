@@ -62,7 +62,7 @@ export type ApprovalVoiceEvent =
 export interface ApprovalVoiceOptions<Context> {
   /** Names the signed-in account: another value ends the connection. */
   identity(): string | null
-  /** Of the assistant service. */
+  /** The origin of the assistant service. */
   trustedOrigin(): string
   emit(event: ApprovalVoiceEvent): void
   /** Asks the service for a grant; its answer comes unchecked. */

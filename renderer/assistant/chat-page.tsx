@@ -58,7 +58,7 @@ export const VynAiPage = ({
 
   const focusComposer = () => {
     if (field.current) field.current.focus()
-    // A project stands in its place: it takes the focus as soon as it is there.
+    // A project stands in the composer's place: the composer takes the focus as soon as it is back.
     else conversation.change({ pendingCaret: conversation.get().draft.length })
   }
   const silence = () => {
@@ -66,7 +66,7 @@ export const VynAiPage = ({
     pageVoice?.voice.stopNote()
   }
   const openProject = (projectId: number) => {
-    // They would go on unseen.
+    // The conversation by voice and what is read aloud would go on behind the project.
     live.stop()
     silence()
     conversation.change({ projectPageId: projectId, error: '' })

@@ -9,7 +9,7 @@ export const holdAnswer = (chatId: number, text: string): void => {
   messages.keep(chatId, { draft: both, pendingAttachments, references, attempt: undefined })
 }
 
-/** It has arrived after all, or its question is settled. */
+/** The answer has arrived after all, or its question is settled. */
 export const dropAnswer = (chatId: number, text: string): void => {
   const messages = unsavedTexts<HeldDraft>('message')
   if (messages.of(chatId)?.draft === text) messages.take(chatId)

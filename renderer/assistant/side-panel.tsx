@@ -27,7 +27,7 @@ export const SidePanel = ({
   children: ReactNode
 }) => {
   const wayOut = useRef<HTMLButtonElement>(null)
-  // There it lies over the conversation, in which the keys would go on unseen.
+  // In a narrow window the panel lies over the conversation, in which the keys would go on unseen.
   useEffect(() => {
     if (open && isNarrow()) wayOut.current?.focus()
   }, [open])

@@ -12,11 +12,11 @@ interface UnsavedTexts<T> {
   of: (id: number | null) => T | undefined
   /** Whoever takes it answers for it from then on. */
   take: (id: number | null) => T | undefined
-  /** Of every text from the moment it is kept, whoever has written it. Returns its stop. */
+  /** Hears of every text that is kept from now on. Returns its stop. */
   onKept: (listener: (id: number | null) => void) => () => void
 }
 
-/** Of the account that is signed in now, also when its session ends before the text comes back. */
+/** The texts of the account that is signed in now, also when its session ends before a text comes back. */
 export const unsavedTexts = <T>(kind: string): UnsavedTexts<T> => {
   const account = currentVynAiAccount()
   const key = (id: number | null) => `${kind} ${id}`

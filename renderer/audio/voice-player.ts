@@ -31,7 +31,7 @@ export class VoicePlayer {
     return this.playBuffer(buffer, volume)
   }
 
-  /** Of a sound file's bytes. */
+  /** Plays a sound file by its bytes. */
   async playEncoded(bytes: Uint8Array, volume: number, signal: AbortSignal): Promise<PlaybackHandle> {
     if (signal.aborted) throw cancelled()
     const context = this.audioContext()

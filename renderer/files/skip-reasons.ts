@@ -1,6 +1,6 @@
 import type { SkippedFile } from '../../shared/workspace-files.ts'
 
-/** Of the plan that the main process makes. */
+/** Why a path is left out of an upload, by the codes of the plan that the main process makes. */
 export const skipReasonLabels: Record<string, string> = {
   blocked_extension: 'This file type is not permitted for security reasons.',
   depth: 'Folders nested more than 20 levels deep are not uploaded.',

@@ -9,7 +9,7 @@ export interface ChatVoiceState {
   settings: VoiceSettings
   /** Null until the first has come. */
   models: VoiceModelSnapshot | null
-  /** Of the open chat, by message. */
+  /** What was said in the open chat, by message. */
   notes: ReadonlyMap<number, VoiceNote>
   /** The message whose note is heard. */
   playingNote: number | null

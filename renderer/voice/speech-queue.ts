@@ -24,7 +24,7 @@ interface Entry {
   settle: (isSaid: boolean) => void
 }
 
-/** Of all queues of the window. */
+/** How many texts were spoken, by all queues of the window. */
 let utterances = 0
 
 /**

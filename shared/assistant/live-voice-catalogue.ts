@@ -5,7 +5,7 @@ import { allDifferent, read, z } from '../checks.ts'
 import { type Described, later, text, trimmedText } from './fields.ts'
 
 const PROFILE_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,63}$/
-/** Of a voice or an avatar. */
+/** Whether this names a voice or an avatar. */
 export const isLiveVoiceProfileId = (value: unknown): value is string =>
   typeof value === 'string' && PROFILE_ID.test(value)
 

@@ -19,7 +19,7 @@ export const COMPUTER_CONTROL_ACT_TOOLS = [
   'desktop_screenshot',
 ] as const
 
-/** The second needs a command that the person has enabled. */
+/** "desktop_run" needs a command that the person has enabled. */
 export const COMPUTER_CONTROL_FULL_ACCESS_TOOLS = ['desktop_file_handoff', 'desktop_run'] as const
 
 const tools = [

@@ -25,7 +25,7 @@ export interface ClarificationBinding {
   accountKey: string | null
   /** The same for each attempt to send the answer. */
   answerToken: string
-  /** Milliseconds since the epoch, as the next but one. */
+  /** In milliseconds since the epoch, like `presentedAt`. */
   createdAt: number
   /** The digest of the answer that was tried first. */
   answerHash?: string
@@ -52,11 +52,11 @@ export const newBackgroundAiData = (scope: string | null = null): BackgroundAiDa
   notifications: [],
 })
 
-/** The last of them, as many as are kept. */
+/** The newest bindings, as many as the file keeps. */
 export const latestBindings = (bindings: ClarificationBinding[]): ClarificationBinding[] =>
   bindings.slice(-MAX_NOTIFICATIONS)
 
-/** For trimmed answers. */
+/** By which a trimmed answer is known again. */
 export const replyHash = sha256
 
 export const isNoticeTag = (value: unknown): value is string =>

@@ -128,7 +128,7 @@ export class BackgroundAiService {
     }
   }
 
-  /** Those of the signed-in account; another account than the file's has changed none yet. */
+  /** The switches of the signed-in account; another account than the file's has changed none yet. */
   preferences(): BackgroundAiPreferences {
     const scope = this.scope()
     return { ...(scope === null || scope === this.data.scope ? this.data.preferences : backgroundAiDefaults) }
@@ -139,7 +139,7 @@ export class BackgroundAiService {
     return !this.disposed && preferences.enabled && !preferences.paused && scope !== null && this.scope() === scope
   }
 
-  /** Whichever account it belongs to. */
+  /** The stored switch is on, whichever account it belongs to. */
   get startupEnabled(): boolean {
     return this.data.preferences.enabled
   }

@@ -92,7 +92,7 @@ export class PolicyStore {
     return this.current().grants.some(one => isMeant(one) && (one.scope === scope || one.scope === 'act'))
   }
 
-  /** Those of one chat, or all. */
+  /** Takes back what was allowed for one chat, or for all. */
   revokeGrants(chat?: GrantedChat): Promise<ComputerControlPolicy> {
     const isMeant = chat ? isOf(chat) : () => true
     return this.update(({ grants }) => ({ grants: grants.filter(one => !isMeant(one)) }))

@@ -45,7 +45,7 @@ const extensions: Readonly<Record<string, string>> = {
   'application/vnd.ms-excel': '.xls',
   'application/msword': '.doc',
 }
-/** The same read backwards, in the form of the other tables of this kind. */
+/** The media type by the ending of a name, without its dot. */
 const mediaTypes = Object.fromEntries(Object.entries(extensions).map(([type, extension]) => [extension.slice(1), type]))
 
 const plural = (count: number, word: string): string => `${count} ${word}${count === 1 ? '' : 's'}`

@@ -38,7 +38,7 @@ const isState = (value: unknown): value is LiveVoiceState => states.includes(val
 interface LiveVoiceRelayOptions {
   /** Names the signed-in account: another one ends the conversation. */
   identity(): string | null
-  /** Of the assistant service. */
+  /** The origin of the assistant service. */
   trustedOrigin(): string
   /** Asks the service for a grant; its answer comes unchecked. */
   createSession(input: LiveVoiceStartInput): Promise<unknown>

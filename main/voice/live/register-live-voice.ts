@@ -23,7 +23,7 @@ interface LiveVoiceIpcOptions extends Pick<VoiceShortcutRuntime, 'assertAudioAll
   getWindow: LiveWindow
   audio: AudioSessionArbiter
   storeBuild: boolean
-  /** Of the assistant service. */
+  /** The origin of the assistant service. */
   trustedOrigin(): string
   openSocket: OpenVoiceSocket
   clock: Clock

@@ -4,12 +4,12 @@ import { fields, isRecord } from '../../../shared/plain-checks.ts'
 const MAXIMUM_MODELS = 50
 const MAXIMUM_ARCHIVE_BYTES = 2 * 1024 ** 3
 
-/** Of the manifest's copy in the models' folder. */
+/** The name of the manifest's copy in the models' folder. */
 export const CACHED_MANIFEST = 'manifest.json'
 
 interface EntryBase {
   id: string
-  /** Of the model's folder. */
+  /** The name of the model's folder. */
   name: string
   archive: string
   /** In lower case. */

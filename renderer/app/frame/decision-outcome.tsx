@@ -28,7 +28,7 @@ export const DecisionOutcome = () => {
   }, [reviews])
 
   useEffect(() => {
-    // There the review itself tells.
+    // On the approvals page the review itself tells.
     if (path === APPROVALS) setOutcome(null)
   }, [path])
 

@@ -28,7 +28,7 @@ export const ChoiceMenu = <T extends string>({
 }: {
   /** What is chosen, for assistive technology. */
   name: string
-  /** Of the menu. */
+  /** Names the menu for assistive technology. */
   label: string
   heading: string
   icon: LucideIcon

@@ -31,7 +31,7 @@ export interface EmailAccountCalls {
   save: (
     input: VynAiEmailAccountInput | VynAiEmailAccountPatch,
   ) => Promise<{ connection: VynAiConnection } | VynAiConnectionRefusal>
-  /** Of the account as it is saved. */
+  /** Tests the account as it is saved. */
   test?: () => Promise<object | VynAiConnectionRefusal>
 }
 

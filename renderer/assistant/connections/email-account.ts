@@ -20,7 +20,7 @@ export interface EmailAccountFormState {
   display_name: string
   imap: ServerFields
   smtp: ServerFields
-  /** Of both servers, unless the outgoing one has its own. */
+  /** The user name at both servers, unless the outgoing one has its own. */
   username: string
   password: string
   separateSmtpLogin: boolean

@@ -28,7 +28,7 @@ export const VynAiDocumentWorkCard = ({
 }: {
   work: VynAiDocumentWork
   chatId: number
-  /** Not within a frame of its own. */
+  /** False where something else frames it already. */
   framed?: boolean
 }) => {
   const { iteration_id: iterationId, state, summary, documents, can_give_feedback } = work

@@ -177,7 +177,7 @@ export const createConversation = ({
     keepChange: (change: ChangeChats): Stop => records.keep(change),
 
     openChat: (chatId: number) => opening.open(chatId),
-    /** It has been deleted. */
+    /** The chat has been deleted. */
     forgetChat: (chatId: number) => opening.forget(chatId),
     /** Without a project the chat is filed where the user comes from; null files it nowhere. */
     startNewChat: (options?: { projectId?: number | null }) => opening.startNew(options),
@@ -205,9 +205,9 @@ export const createConversation = ({
     /** Marks the message as copied for a moment; a failure shows the sentence. */
     copy: (messageId: number, text: string, sentence: string) => actions.copy(messageId, text, sentence),
     checkStatus: () => control.checkStatus(),
-    /** Of a notice's button. */
+    /** Does what a notice's button says. */
     systemNoticeAction: (action: TurnAction, message: VynAiMessage) => actions.run(action, message),
-    /** Of a button that belongs to the turn as a whole. */
+    /** Does what a button says that belongs to the turn as a whole. */
     turnAction: (action: TurnAction) => actions.runForTurn(action),
 
     /** The summary of a reply, to be heard again without asking for it. */

@@ -11,7 +11,7 @@ export interface Attempt {
   clientToken: string
 }
 
-/** The message that it was, if it was one, is sent again as the same. */
+/** A draft that waits to be shown again. With its `attempt` it is sent as the same message as before. */
 export type HeldDraft = Draft & { attempt: Attempt | undefined }
 
 const emptyDraft: Draft = { draft: '', pendingAttachments: [], references: [] }

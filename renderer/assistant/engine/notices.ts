@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/assistant/index.ts'
 import { TURN_TEXTS, type TurnAction } from './turn-texts.ts'
 
-/** Of a message that was not run. */
+/** What can be done about a message that was not run. */
 export const admissionActions = ({ code, retry_at }: VynAiAdmissionNotice): TurnAction[] => {
   switch (code) {
     case 'allowance_exhausted_daily':

@@ -18,8 +18,9 @@ import { NOT_RECONCILED, type Transcript } from './transcript.ts'
 const NOT_SENT = 'Your last message could not be sent. It is back in the composer.'
 
 export class Opening {
-  /** The chat that the route names, and the one among them that the user has left for a new chat. */
+  /** The chat that the route names. */
   private route: number | undefined
+  /** The route names it still, but the user has left it for a new chat. */
   private ignoredRoute: number | undefined
   /** The open chat's transcript could not be read. */
   private hasFailed = false

@@ -8,7 +8,7 @@ const MAX_TRACKED_CHATS = 50
  * that work which began with the old one can tell.
  */
 export class TrackedChat {
-  /** Of the last event that was applied, or of the answer that stood in for it. 0 while nothing is known. */
+  /** The version of the last event that was applied, or of the answer that stood in for it. 0 while nothing is known. */
   version = 0
   /** Events that came too early, by version. */
   readonly early = new Map<number, VynAiRealtimeEvent>()

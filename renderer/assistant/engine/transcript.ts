@@ -45,7 +45,7 @@ export class Transcript {
     },
   ) {}
 
-  /** Someone knows of this version. */
+  /** An event or an answer has named this version of the chat: its transcript is read up to there. */
   want(id: number, version: number | undefined): void {
     const chat = this.parts.tracked.get(id)
     if (chat && version !== undefined) chat.wanted = Math.max(chat.wanted, version)

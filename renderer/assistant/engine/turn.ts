@@ -11,7 +11,7 @@ export interface Turn extends Omit<CurrentReplies, 'owner'> {
   working: boolean
   sending: boolean
   stopping: boolean
-  /** One of the three. */
+  /** The chat works, or a message or a stop is on its way. */
   busy: boolean
   /** The newest message of the owner that still counts. */
   ownerMessage: VynAiMessage | null

@@ -43,7 +43,10 @@ export const useConversationState = <T>(select: (state: ConversationState) => T)
   return useSyncExternalStore(subscribe, () => select(get()))
 }
 
-/** As above. The signal changes every second while the chat works, most of the rest doesn't. */
+/**
+ * Selects from the turn as `useConversationState` does from the state. The signal changes every second while the chat
+ * works, most of the rest doesn't.
+ */
 export const useTurn = <T>(select: (turn: Turn) => T): T => {
   const { subscribe, turn } = useConversation()
   return useSyncExternalStore(subscribe, () => select(turn()))

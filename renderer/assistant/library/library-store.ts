@@ -85,7 +85,7 @@ export class LibraryStore {
     return this.live.get().chats.find(isIt) ?? this.get().archived?.find(isIt)
   }
 
-  /** Wherever the chats are listed. */
+  /** Changes the chats wherever they are listed. */
   changeChats(change: (chats: readonly VynAiChatSummary[]) => readonly VynAiChatSummary[]): void {
     if (!this.isShown) return
     this.live.changeChats(change)

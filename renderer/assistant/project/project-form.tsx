@@ -78,12 +78,12 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
     const patch = patchOf(keys)
     void run(async () => {
       const saving = updateProject(project.id, patch)
-      // The project has it already.
+      // From the click on the project shows the new texts: the form can let go of its own.
       for (const key of keys) if (edits[key] === patch[key]) setEdits(({ [key]: _, ...others }) => others)
       try {
         await saving
       } catch (reason) {
-        // The project takes it back. What was written stays, to be saved again.
+        // The project shows its old texts again. What was written stays in the form, to be saved once more.
         if (isShown()) setEdits(others => ({ ...patch, ...others }))
         else unsaved.keep(project.id, patch)
         throw reason

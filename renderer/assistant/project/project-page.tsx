@@ -18,7 +18,7 @@ export const VynAiProjectPage = ({
 }: {
   project: VynAiProject
   historyToggle: ReactNode
-  /** The user wants to; nothing has been asked yet. */
+  /** The user wants to delete the project. Whoever hears it asks once more. */
   onDelete: () => void
 }) => {
   const { startNewChat } = useConversation()

@@ -34,7 +34,7 @@ export const useChatDrags = (onMove: (chatId: number, target: DropTarget) => voi
   }
   return {
     isOver: (target: DropTarget) => over !== null && over.target === target,
-    /** Stays the same. */
+    /** The same function at every drawing, so that no row is drawn anew for it. */
     chat,
     target: (target: DropTarget) => ({
       onDragEnter: accept(target),

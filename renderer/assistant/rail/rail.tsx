@@ -36,7 +36,7 @@ export const VynAiRail = ({
   onNewProject: () => void
   /** Without it a project's name only shows its chats. */
   onOpenProject?: (projectId: number) => void
-  /** The user wants to; nothing has been asked yet. */
+  /** The user wants to delete the chat. Whoever hears it asks once more. */
   onDeleteChat: (chat: VynAiChatSummary) => void
 }) => {
   const { startNewChat, retryChats } = useConversation()

@@ -25,7 +25,7 @@ interface ReadAloudOptions {
   service: Pick<OrvantaBridge['vynAi'], 'requestSpeech' | 'messages'>
   voice: Pick<ChatVoice, 'get' | 'refreshModels' | 'stopNote'>
   queue: Pick<SpeechQueue, 'speak' | 'stop'>
-  /** Of the queue. */
+  /** The player that the queue speaks with. */
   player: Pick<VoicePlayer, 'available' | 'audioContext' | 'close'>
   clock?: Pick<Clock, 'after'>
 }

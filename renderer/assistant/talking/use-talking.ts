@@ -54,7 +54,7 @@ export const usePageLiveVoice = (): LiveConversation => {
   return live
 }
 
-/** Nothing else may be heard meanwhile. */
+/** Whether a conversation by voice runs. Nothing else may be heard meanwhile. */
 export const useIsTalking = (): boolean => useLiveVoice(usePageLiveVoice(), ({ active }) => active)
 
 /** The page knows all that a conversation is started with, and does nothing else now. */

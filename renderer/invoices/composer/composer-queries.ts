@@ -11,8 +11,9 @@ import type { SalesInvoiceDraft, SalesInvoiceOptions } from './invoice-form.ts'
 export interface OptionsRequest {
   company: string
   location: string
-  /** Empty for all, as below. */
+  /** What customers are searched for; empty for all of them. */
   customerQuery: string
+  /** What products are searched for; empty for all of them. */
   itemQuery: string
 }
 

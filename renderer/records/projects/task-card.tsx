@@ -22,7 +22,7 @@ export const TaskCard = memo(
     showMembers: boolean
     /** Some task of the board is being moved. */
     locked: boolean
-    /** It is this one. */
+    /** This task is being moved. */
     changing: boolean
     onChangeStatus: (task: ProjectTask, status: string) => void
   }) => {
