@@ -125,16 +125,25 @@ it('keeps the pages that live on and makes the others anew', async () => {
   expect(await instance('VynAiPage')).toBe(chat)
 })
 
-it('reads what is on screen again after a renewal, also without a network', async () => {
+it('keeps what is on screen after a renewal and reads it again behind it, also without a network', async () => {
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   window.dispatchEvent(new Event('offline'))
   start(erpnextSession())
   await screen.findByText('42')
-  figures.mockResolvedValue('43')
-  await main.tell('updated', erpnextSession())
-  await screen.findByText('43')
+  await main.tell('status', 'live')
+  let answer = (_: string): void => undefined
+  figures.mockReturnValue(
+    new Promise(resolve => {
+      answer = resolve
+    }),
+  )
+  const { permissions } = erpnextSession()
+  await main.tell('updated', erpnextSession({ permissions: [...permissions, 'contacts'].reverse() }))
   expect(figures).toHaveBeenCalledTimes(2)
-  expect(useAppStore.getState().connection).toBe('connecting')
+  screen.getByText('42')
+  await act(async () => answer('43'))
+  await screen.findByText('43')
+  expect(useAppStore.getState().connection).toBe('live')
 })
 
 it('reads anew what a page could not draw, when the user tries it again', async () => {
@@ -145,7 +154,21 @@ it('reads anew what a page could not draw, when the user tries it again', async 
   await screen.findByText('42')
 })
 
-it('never shows what was asked for the session before', async () => {
+it.each<[string, Partial<RendererSession>]>([
+  ['a right', { permissions: ['dashboard'] }],
+  ['a company', { companies: erpnextSession().companies.slice(1) }],
+  ['a location', { warehouses: erpnextSession().warehouses.slice(1) }],
+  ['the assistant', { vynAiAvailable: undefined, vynAiScope: undefined }],
+])('clears everything at once when the account lost %s', async (_, changes) => {
+  start(erpnextSession())
+  await screen.findByText('42')
+  figures.mockReturnValue(new Promise(() => undefined))
+  await main.tell('updated', erpnextSession(changes))
+  screen.getByText('reading')
+  expect(useAppStore.getState().connection).toBe('connecting')
+})
+
+it('never shows what was asked for another account', async () => {
   let answer = (_: string): void => undefined
   figures.mockReturnValueOnce(
     new Promise(resolve => {
@@ -155,7 +178,7 @@ it('never shows what was asked for the session before', async () => {
   start(erpnextSession())
   await screen.findByText('reading')
   figures.mockResolvedValue('43')
-  await main.tell('updated', erpnextSession())
+  await main.tell('updated', erpnextSession({ permissions: ['dashboard'] }))
   await act(async () => answer('42'))
   await screen.findByText('43')
 })

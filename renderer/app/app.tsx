@@ -11,6 +11,7 @@ import {
   lazyPage,
   navigate,
   pathname,
+  personOf,
   rememberVynAiChat,
   useAppStore,
   useLocation,
@@ -75,7 +76,7 @@ const ConnectedApp = ({ bridge, restore, config = bridge.config }: EarlyAnswers 
     )
   }
   // Nothing that one person has opened or written there is left for the next.
-  const person = JSON.stringify([session.backend, session.siteUrl, session.user.id])
+  const person = personOf(session)
   return (
     <>
       <Workspace key={person} session={session} assistant={assistant} signingOut={signingOut} onLogout={signOut} />

@@ -3,18 +3,31 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { RendererSession } from '../../shared/session.ts'
-import { emptyQueryCache, isChatPath, navigate, pathname, useAppStore, vynAiAccountScope } from '../shell/index.ts'
+import {
+  emptyQueryCache,
+  isChatPath,
+  navigate,
+  pathname,
+  queryClient,
+  seesNoLess,
+  useAppStore,
+  vynAiAccountScope,
+} from '../shell/index.ts'
 
 type SessionBridge = OrvantaBridge['session']
 
+/** The same account with the same rights goes on as if nothing had happened; anybody else finds nothing of it. */
 const renew = (session: RendererSession) => {
   const store = useAppStore.getState()
   const otherAccount = store.session !== null && vynAiAccountScope(store.session) !== vynAiAccountScope(session)
+  const keeps = store.session !== null && seesNoLess(store.session, session)
   // The chat on screen belongs to the account that was.
   if (otherAccount && isChatPath(pathname())) navigate('/vyn-ai', { replace: true })
-  emptyQueryCache()
+  if (!keeps) emptyQueryCache()
   store.setSession(session)
-  store.setConnection('connecting')
+  // What is on screen stays there, and is read again behind it.
+  if (keeps) void queryClient.invalidateQueries({}, { cancelRefetch: false })
+  else store.setConnection('connecting')
 }
 
 const leave = (connection: 'offline' | 'expired') => {

@@ -1,7 +1,7 @@
 // The dashboard's data: the live figures, the stored ones that stand in for them, and the activity feed.
 //
-// A change event makes every key under "dashboard" and "dashboard-activity" stale (the frame's table names both).
-// Saving a sale, purchase, expense, product or contact does the same.
+// A change event makes every key under "dashboard" and "dashboard-activity" stale. So does every change
+// of the user's own.
 
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useRef } from 'react'
@@ -12,7 +12,7 @@ import type { RecordPage } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { isRefusal, type ReadProblem, useReading } from '../kit/index.ts'
 import { useEndlessRecords } from '../record-frame/index.ts'
-import { filterParams, readBusiness, useAppStore, type WorkspaceFilters } from '../shell/index.ts'
+import { filterParams, readBusiness, seesNoLess, useAppStore, type WorkspaceFilters } from '../shell/index.ts'
 import { canUseOfflineSnapshot } from './offline-rule.ts'
 
 export interface DashboardResult {
@@ -71,7 +71,7 @@ const loadDashboard = async (filters: DashboardFilters): Promise<DashboardResult
     // Stored under the filters that the page asks the store with, however the server wrote them.
     const snapshot = { ...answer, filters: { ...filters } }
     // Another account may have come meanwhile; the figures are not its own.
-    if (useAppStore.getState().session === session) await store(snapshot)
+    if (seesNoLess(session, useAppStore.getState().session)) await store(snapshot)
     return { snapshot, source: 'live', updatedAt: snapshot.generatedAt }
   } catch (failure) {
     const stored = canUseOfflineSnapshot(failure) ? await readStored(filters) : null

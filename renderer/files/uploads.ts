@@ -1,5 +1,5 @@
-// The upload that runs, and what is told of it. It outlives a page that is drawn anew after a renewal, and ends when
-// the page is left or another account has signed in.
+// The upload that runs, and what is told of it. It outlives a page that is drawn anew, and ends when the page is left
+// or another account has signed in.
 
 import { create } from 'zustand'
 import { joinFolder, splitFolder } from '../../shared/file-names.ts'

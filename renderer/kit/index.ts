@@ -4,7 +4,7 @@
 //   in `RecordListLoadMore` with the ref of `useNextPageSentinel`.
 // - Whatever is read from a server goes through `useReading`: it tells whether to draw the loader, the failure or the
 //   content, and what to say beside content that couldn't be read anew.
-// - What somebody writes on outlives a renewal of the session by `useKeptAnswer`.
+// - What somebody writes on outlives a change of the account's rights by `useKeptAnswer`.
 // - Every field takes `label`, `error` and `hint`, and ties them to its control.
 // - Icons come from lucide-react. Their size and stroke are set once, in main.tsx; they are hidden from assistive
 //   technology unless they have a name.

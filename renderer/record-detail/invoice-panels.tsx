@@ -6,7 +6,7 @@ import type { OutputTarget, RecordActions } from './record-actions.ts'
 
 /**
  * An invoice's PDF and the e-mail that takes it along. Once there, they stay until the invoice may no longer be printed:
- * a renewed session or a lost network takes the record away for a while, but not the e-mail that somebody is writing.
+ * other rights or a lost network take the record away for a while, but not the e-mail that somebody is writing.
  */
 export const InvoicePanels = ({ actions, id }: { actions: RecordActions; id: string }) => {
   const { documents, record, pdfPreview, locked, reportDocument } = actions

@@ -40,15 +40,15 @@ interface Read {
  * arrived; `settled`: and it isn't being read again. The panel shows one record all its life.
  */
 export const useReadSinceOpened = ({ isSuccess, isFetching, dataUpdatedAt }: Read) => {
-  // The number of reads would not do: a renewed session begins the count anew.
+  // The number of reads would not do: an emptied cache begins the count anew.
   const [before] = useState(dataUpdatedAt)
   const since = isSuccess && dataUpdatedAt !== before
   return { since, settled: since && !isFetching }
 }
 
 /**
- * Reads once more what a decision rests on; fails with the read's own failure. A renewed session drops what is being
- * read, which tells nothing of the record: then it is read anew.
+ * Reads once more what a decision rests on; fails with the read's own failure. Fewer rights drop what is being read,
+ * which tells nothing of the record: then it is read anew.
  */
 export const readAgain = async <Data>(query: {
   refetch: () => Promise<{ data?: Data; error: Error | null; isPending: boolean }>

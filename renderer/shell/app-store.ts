@@ -4,6 +4,7 @@ import type { RendererSession } from '../../shared/session.ts'
 import type { VynShift } from '../../shared/shifts.ts'
 import { resolveWarehouseScope, warehouseScopeValue } from './business-locations.ts'
 import { presetRange, type WorkspaceFilters } from './filters.ts'
+import { isSameAccount, seesNoLess } from './same-account.ts'
 
 /** What an ERPNext server has switched on for the account. */
 export interface WorkspaceCapabilities {
@@ -19,7 +20,7 @@ export interface AppStoreState {
   /** The Vyn POS shifts that can be chosen as a filter. */
   shifts: VynShift[]
   sidebarCollapsed: boolean
-  /** Counts only while its session is the very record held above. */
+  /** Counts for its session, and for renewals of it until they have an answer of their own. */
   workspaceCapabilities: {
     session: RendererSession | null
     capabilities: WorkspaceCapabilities | null
@@ -47,13 +48,6 @@ const patched = (filters: WorkspaceFilters, patch: Partial<WorkspaceFilters>) =>
   Object.fromEntries(
     Object.entries({ ...filters, ...patch }).filter(([, value]) => value !== undefined),
   ) as unknown as WorkspaceFilters
-
-const isSameAccount = (one: RendererSession, other: RendererSession) =>
-  one.user.id === other.user.id &&
-  one.siteUrl === other.siteUrl &&
-  one.backend === other.backend &&
-  one.provider === other.provider &&
-  (one.backend !== 'vyn' || one.companies[0]?.name === other.companies[0]?.name)
 
 /** The filters as another session may keep them: the dates always, the rest only for the same account. */
 const scopedFilters = (
@@ -93,7 +87,7 @@ export const useAppStore = create<AppStore>(set => ({
     set(state => ({
       session,
       filters: scopedFilters(state.filters, state.session, session),
-      shifts: noShifts,
+      shifts: seesNoLess(state.session, session) ? state.shifts : noShifts,
       ...(!session && { workspaceCapabilities: noCapabilities }),
     })),
   setConnection: connection => set({ connection }),

@@ -3,6 +3,7 @@
 import { boundedPositiveInteger, fields } from '../../shared/plain-checks.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { useAppStore } from './app-store.ts'
+import { vynAiAccountScope } from './same-account.ts'
 
 /** Whether the workspace offers the assistant at all. */
 export const sessionHintsVynAi = (session: RendererSession | null): boolean =>
@@ -14,25 +15,6 @@ export const hasVynAiAuthority = ({ vynAiScope }: RendererSession): boolean =>
   Number.isSafeInteger(vynAiScope.businessId) &&
   ((vynAiScope.source === 'native' && vynAiScope.businessId > 0) ||
     (vynAiScope.source === 'enterprise' && vynAiScope.businessId >= 0))
-
-/** Two sessions belong to the same assistant account exactly when these texts are equal. */
-export const vynAiAccountScope = ({
-  provider,
-  backend,
-  siteUrl,
-  user,
-  vynAiScope,
-  companies,
-}: RendererSession): string =>
-  JSON.stringify([
-    provider,
-    backend,
-    siteUrl,
-    user.id,
-    vynAiScope?.source,
-    vynAiScope?.businessId,
-    companies.map(({ name }) => name).sort(),
-  ])
 
 export const currentVynAiAccount = (): string | null => {
   const { session } = useAppStore.getState()

@@ -5,6 +5,7 @@ import type { VynAiReference } from '../../shared/assistant/references.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import type { WorkspaceFileItem } from '../../shared/workspace-files.ts'
 import { useAppStore } from './app-store.ts'
+import { filesAccount } from './same-account.ts'
 
 const MOST_WAITING = 20
 
@@ -12,12 +13,6 @@ type Listener = (references: VynAiReference[]) => void
 
 const listeners = new Set<Listener>()
 let waiting: { account: string; references: VynAiReference[] } | null = null
-
-/** Two sessions see the same files exactly when these texts are equal. A renewal keeps it. */
-export const filesAccount = (session: RendererSession | null): string =>
-  session
-    ? JSON.stringify([session.backend, session.siteUrl, session.user.id, session.companies, session.warehouses])
-    : ''
 
 const currentAccount = () => filesAccount(useAppStore.getState().session)
 

@@ -71,3 +71,20 @@ it('asks once for each session record and drops what comes too late', async () =
   expect(result.current).toEqual({ ...notOffered, reason: FILES_OFF_REASON })
   expect(answers).toHaveLength(2)
 })
+
+it('goes on with the last answer while a renewed session asks anew, but not for fewer rights', async () => {
+  api.mockResolvedValueOnce({ files: { enabled: false, reason: 'Ask Bo.' } })
+  await accessOf(erpnextSession())
+  const { result } = renderHook(useFilesAccess)
+  const off = { ...notOffered, reason: 'Ask Bo.' }
+  api.mockRejectedValueOnce(new Error('no answer'))
+  act(() => useAppStore.getState().setSession(erpnextSession()))
+  expect(result.current).toEqual(off)
+  await act(async () => undefined)
+  expect([api.mock.calls.length, result.current]).toEqual([2, off])
+  api.mockResolvedValueOnce({})
+  act(() => useAppStore.getState().setSession(erpnextSession({ permissions: [] })))
+  expect(result.current.resolved).toBe(false)
+  await act(async () => undefined)
+  expect(result.current).toEqual(full)
+})

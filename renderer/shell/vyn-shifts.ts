@@ -3,15 +3,19 @@ import type { RendererSession } from '../../shared/session.ts'
 import type { VynShift } from '../../shared/shifts.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { useAppStore } from './app-store.ts'
+import { seesNoLess } from './same-account.ts'
 import { sessionHasVynShifts } from './vyn-shift-labels.ts'
 
-/** Loads the shifts of the current session, and drops a chosen shift that is not among them. */
+/**
+ * Loads the shifts of the current session, and drops a chosen shift that is not among them. A renewed session keeps those
+ * of the one before until it has its own.
+ */
 export const useVynShifts = (): { shifts: VynShift[]; loaded: boolean } => {
   const session = useAppStore(state => state.session)
   const shifts = useAppStore(state => state.shifts)
   const chosen = useAppStore(state => state.filters.shift)
   const [loadedFor, setLoadedFor] = useState<{ session: RendererSession | null }>()
-  const loaded = loadedFor?.session === session
+  const loaded = loadedFor !== undefined && seesNoLess(loadedFor.session, session)
 
   useEffect(() => {
     const { setShifts } = useAppStore.getState()
@@ -27,7 +31,7 @@ export const useVynShifts = (): { shifts: VynShift[]; loaded: boolean } => {
       setShifts(Array.isArray(answer) ? answer : [])
       setLoadedFor({ session })
     }
-    read().then(finish, () => finish([]))
+    read().then(finish, () => finish(useAppStore.getState().shifts))
     return () => {
       current = false
     }

@@ -6,6 +6,7 @@ import { fields } from '../../shared/plain-checks.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { useAppStore, type WorkspaceCapabilities } from './app-store.ts'
+import { seesNoLess } from './same-account.ts'
 
 export const WORKSPACE_CAPABILITIES_PATH = desktopMobilePath('capabilities')
 const MAX_REASON = 300
@@ -26,20 +27,25 @@ export const normalizeWorkspaceCapabilities = (raw: unknown): WorkspaceCapabilit
   files: normalizeSwitch(fields(raw).files),
 })
 
-/** Null after a failed request. What belongs to an earlier session is dropped. */
+/** What the server said last, as far as it counts for this session. */
+const heldFor = (session: RendererSession): WorkspaceCapabilities | null => {
+  const held = useAppStore.getState().workspaceCapabilities
+  return seesNoLess(held.session, session) ? held.capabilities : null
+}
+
+/** Null after a failed request: then what is known stays. What belongs to an earlier session is dropped. */
 export const publishWorkspaceCapabilities = (
   session: RendererSession,
   capabilities: WorkspaceCapabilities | null,
 ): void => {
   const store = useAppStore.getState()
-  if (store.session === session) store.setWorkspaceCapabilities(session, capabilities)
+  if (store.session === session) store.setWorkspaceCapabilities(session, capabilities ?? heldFor(session))
 }
 
 /** Called when the server refuses the files of the business, which it had not switched off before. */
 export const publishWorkspaceFilesOff = (session: RendererSession, reason: string): void => {
-  const held = useAppStore.getState().workspaceCapabilities
   publishWorkspaceCapabilities(session, {
-    ...(held.session === session && held.capabilities),
+    ...heldFor(session),
     files: { enabled: false, reason: reason.trim().slice(0, MAX_REASON) || FILES_OFF_REASON },
   })
 }
@@ -75,11 +81,13 @@ export const useWorkspaceCapabilities = (wanted = true): WorkspaceAnswer => {
   const session = useAppStore(state => state.session)
   const held = useAppStore(state => state.workspaceCapabilities)
   const applies = wanted && sessionHasWorkspaceCapabilities(session)
-  const resolved = !applies || held.session === session
+  const isAsked = !applies || held.session === session
+  // A renewed session asks anew, and goes on with what the one before was told.
+  const resolved = isAsked || (held.session !== null && seesNoLess(held.session, session))
 
   useEffect(() => {
-    if (!resolved && session) void loadWorkspaceCapabilities(session)
-  }, [resolved, session])
+    if (!isAsked && session) void loadWorkspaceCapabilities(session)
+  }, [isAsked, session])
 
   return { capabilities: applies && resolved ? held.capabilities : null, resolved }
 }

@@ -36,8 +36,8 @@ export const useInvoiceOptions = (request: OptionsRequest) =>
   useQuery({ ...optionsQuery(request), enabled: request.company !== '', placeholderData: keepPreviousData })
 
 /**
- * Reads the options past the cache, and past a read that began earlier. A renewed session drops what is being read: then
- * it is read anew.
+ * Reads the options past the cache, and past a read that began earlier. Fewer rights drop what is being read: then it is
+ * read anew.
  */
 export const useFreshOptions = () => {
   const client = useQueryClient()

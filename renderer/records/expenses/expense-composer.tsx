@@ -49,7 +49,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
   }
 
   const asked = useQuery(expenseOptionsQuery(draft.company))
-  // The last options stay in use while a renewed session reads everything anew.
+  // The last options stay in use while an account with other rights reads everything anew.
   const options = asked.data ?? draft.fittedTo
   if (loaded && options && options !== draft.fittedTo) setDraft(fitted(draft, options, isNew))
 

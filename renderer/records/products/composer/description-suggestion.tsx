@@ -9,7 +9,7 @@ import {
 } from '../../../../shared/assistant/product-description.ts'
 import { desktopBridge } from '../../../desktop-bridge.ts'
 import { Button, isRefusal, Notice, useKeptAnswer, useOneRun } from '../../../kit/index.ts'
-import { useAppStore } from '../../../shell/index.ts'
+import { personOf, useAppStore } from '../../../shell/index.ts'
 import styles from './product-composer.module.css'
 
 const LONGEST_NAME = 140
@@ -25,7 +25,7 @@ interface DescriptionSuggestionProps {
 /** Has the assistant write a description, for the user to look at and take over. Nothing shows where it can't. */
 export const DescriptionSuggestion = ({ writable, facts, onApply }: DescriptionSuggestionProps) => {
   const session = useAppStore(state => state.session)
-  const scope = [session?.backend, session?.siteUrl, session?.user.id].map(part => part ?? '').join(':')
+  const scope = session && personOf(session)
   const vynAi = desktopBridge().vynAi
   const enabled = writable && session?.vynAiAvailable === true
   const reading = useQuery({

@@ -7,8 +7,8 @@ import { productFormQuery, productOptionsQuery } from '../product-queries.ts'
 import { mayCreateProducts } from '../product-record.ts'
 
 /**
- * What was read since the editor opened. It stays while a renewed session reads everything anew; whether it also
- * outlives a `failure`, the caller decides.
+ * What was read since the editor opened. It stays while an account with other rights reads everything anew;
+ * whether it also outlives a `failure`, the caller decides.
  */
 const useAnswer = <Data>(query: UseQueryResult<Data>, outlives: (failure: Error) => boolean): Data | undefined => {
   const { since } = useReadSinceOpened(query)

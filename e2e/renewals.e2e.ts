@@ -1,0 +1,61 @@
+// Sessions are renewed while somebody works, and nobody should notice.
+
+import type { Page } from 'puppeteer-core'
+import { expect, it } from 'vitest'
+import { launchSignedIn, serve, until } from './harness.ts'
+import { button, field, go, shows } from './page-steps.ts'
+
+const services = await serve({ today: new Date().toLocaleDateString('sv') })
+
+/** Waits for a renewal, and until what is on the page was read again after it. */
+const renewed = async (read: string) => {
+  const before = services.switches.requests().length
+  await until(`another ${read} after a renewal`, () => {
+    const since = services.switches.requests().slice(before)
+    const renewal = since.findIndex(({ path }) => path.endsWith('refresh_device_session'))
+    return renewal >= 0 && since.slice(renewal).some(({ path, status }) => path.endsWith(read) && status === 200)
+  })
+}
+const scrolled = (page: Page) => page.$eval('main', area => area.scrollTop)
+
+it('a renewed session leaves open folders, dialogs, lists and mail as they are', async () => {
+  services.switches.setLifetimes({ workspaceDevice: 8 })
+  const { page } = await launchSignedIn(services, { workspace: 'acme' })
+
+  await go(page, '/files')
+  await button(page, 'Contracts').click()
+  await button(page, 'New folder').click()
+  await field(page, 'Folder name').fill('Leases')
+  await renewed('desktop_files.list')
+  expect(await page.$eval('[role=dialog] input', input => (input as HTMLInputElement).value)).toBe('Leases')
+  await page.keyboard.press('Escape')
+  await shows(page, 'Contracts')
+
+  await go(page, '/sales/invoices')
+  await button(page, 'Filters').click()
+  await button(page, 'Last 30 days').click()
+  await page.keyboard.press('Escape')
+  await page.locator('main [role=row]').wait()
+  await until('a long way down', async () => {
+    await page.$eval('main', area => area.scrollBy(0, 2_000))
+    return (await scrolled(page)) > 3_000
+  })
+  const place = await scrolled(page)
+  await renewed('list_records')
+  expect(await scrolled(page)).toBe(place)
+
+  await go(page, '/outbox')
+  await button(page, 'Communications').click()
+  await button(page, 'Load more history').click()
+  const mail = 'section[aria-label="Communication history"] li'
+  const count = () => page.$$eval(mail, all => all.length)
+  await until('more than one page', async () => (await count()) > 50)
+  const listed = await count()
+  await page.locator(`${mail} > button`).click()
+  await page.locator(`${mail} > button[aria-expanded=true]`).wait()
+  await renewed('/communications')
+  expect([await count(), await page.$$eval(`${mail} > button[aria-expanded=true]`, all => all.length)]).toEqual([
+    listed,
+    1,
+  ])
+})
