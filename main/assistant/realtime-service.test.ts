@@ -216,8 +216,9 @@ describe('with the services', () => {
     services.switches.endTokens('mara', 'all')
     services.switches.setLiveConnections(false)
     services.switches.setLiveConnections(true)
-    await status().toBe('expired')
     await expect.poll(() => refusals, patience).toEqual(expected)
+    // The person is signed in all the same.
+    expect(screens.statuses).not.toContain('expired')
   })
 })
 
@@ -246,8 +247,11 @@ describe('without them', () => {
     vyn_ai_channel: 'private-business.7.user.3',
   }
 
-  /** `answer` is a status, the page of a firewall, or what the discovery says; null stands for no answer. */
-  const start = async (answer: number | string | object | null, given: DesktopSession = posSession) => {
+  /** `answer` is a status, a page of somebody in between, or what the discovery says; null stands for no answer. */
+  const start = async (
+    answer: number | [status: number, page: string] | object | null,
+    given: DesktopSession = posSession,
+  ) => {
     const screens = createScreens()
     const clock = new ManualClock()
     const requests: HttpRequest[] = []
@@ -255,7 +259,7 @@ describe('without them', () => {
     const http = async (request: HttpRequest) => {
       requests.push(request)
       if (answer === null) throw new NoAnswerError('unreachable')
-      if (typeof answer === 'string') return answerWith({ status: 401, body: answer })
+      if (Array.isArray(answer)) return answerWith({ status: answer[0], body: answer[1] })
       return answerWith(
         typeof answer === 'number' ? { status: answer, body: { ok: false } } : { body: { ok: true, data: answer } },
       )
@@ -309,7 +313,7 @@ describe('without them', () => {
   })
 
   it.each([
-    ['a refused token', 401, 'expired', 1],
+    ['a refused token', 401, 'reconnecting', 1],
     ['an unknown address', 404, 'offline', 0],
     ['another host', { ...discovery, host: 'elsewhere.test' }, 'offline', 0],
     ['another port', { ...discovery, port: 8443 }, 'offline', 0],
@@ -363,18 +367,25 @@ describe('without them', () => {
     realtime.setStatusObserver(status => seen.push(status))
     realtime.disconnect()
     realtime.connect({ ...posSession, vyn: undefined })
-    expect(seen).toEqual(['connecting', 'expired'])
+    expect(seen).toEqual(['connecting', 'reconnecting'])
   })
 
-  it('tries again when a firewall refuses', async () => {
-    const { refusals, statuses } = await start('<html>')
+  it.each([
+    ['a firewall refuses', [401, '<html>']],
+    ['a page tells of a maintenance', [200, '<html>Back soon']],
+    ['a proxy knows no such address', [404, '<html>']],
+    ['a guest network answers in a form of its own', [200, '{"login":true}']],
+  ])('tries again when %s', async (_, answer) => {
+    const { clock, refusals, requests, statuses } = await start(answer)
     expect(statuses.at(-1)).toBe('reconnecting')
+    await clock.pass(1_000)
+    expect(requests.filter(({ method }) => method === 'GET')).toHaveLength(2)
     expect(refusals).toEqual([])
   })
 
   it('has no use for a session without credentials', async () => {
     const { refusals, requests, statuses } = await start(null, { ...posSession, vyn: undefined })
-    expect(statuses.at(-1)).toBe('expired')
+    expect(statuses.at(-1)).toBe('reconnecting')
     expect(refusals).toEqual(['vyn-session-invalid'])
     expect(requests).toEqual([])
   })

@@ -32,6 +32,11 @@ export class RealtimeService {
   private closeSite: Stop | null = null
   /** Whose connection it is, or is about to be. */
   private session: DesktopSession | null = null
+  /**
+   * The credentials of a Vyn POS session are being renewed, and make the next connection. The old ones, refused again,
+   * would end the session.
+   */
+  private isRefused = false
   private vyn: VynConnection | null = null
   private readonly telemetry: VynTelemetry
   private readonly reconciliation: VynReconciliation
@@ -78,7 +83,7 @@ export class RealtimeService {
     if (session.backend === 'erpnext') this.connectEnterprise(session)
     if (session.vyn) this.connectVyn(session, session.vyn, false)
     else if (session.backend === 'vyn') {
-      this.setStatus('expired')
+      this.setStatus('reconnecting')
       this.signalVynAuthExpired('vyn-session-invalid')
     }
   }
@@ -94,6 +99,7 @@ export class RealtimeService {
     this.closeSite?.()
     this.closeSite = null
     this.session = null
+    this.isRefused = false
     this.closeVyn()
     this.setStatus('offline')
   }
@@ -103,7 +109,7 @@ export class RealtimeService {
     if (session.backend !== 'erpnext' || session.vyn?.source !== 'enterprise') return
     this.closeVyn()
     this.session = session
-    // The screens forget the status whenever the session is published anew, so they are told again.
+    // The screens forget the status when the account sees less than before, so they are told again.
     if (this.closeSite) this.publishStatus()
     else this.setStatus('connecting')
     this.reconciliation.begin()
@@ -159,11 +165,6 @@ export class RealtimeService {
     this.reconciliation.ensure(delay)
   }
 
-  /** The credentials are being renewed, and make the next connection. The old ones, refused again, would end the session. */
-  private get isRefused(): boolean {
-    return this.session?.backend === 'vyn' && this.status === 'expired'
-  }
-
   /** Some accounts of a workspace reach the assistant alone, and have no connection to the site. */
   private get hasBusiness(): boolean {
     return this.closeSite !== null || this.session?.backend === 'vyn'
@@ -217,6 +218,7 @@ export class RealtimeService {
 
   private signalVynAuthExpired(reason: string): void {
     const { log } = this.services
+    this.isRefused = true
     log('warn', 'Vyn realtime authentication expired', { reason })
     try {
       this.authExpiryHandler(reason)

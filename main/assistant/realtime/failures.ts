@@ -13,6 +13,11 @@ export class RefusedAnswerError extends Error {
   }
 }
 
+/** What answered isn't the service: a page of a proxy, of a guest network, or about a maintenance. */
+export class ForeignAnswerError extends Error {
+  override readonly name = 'ForeignAnswerError'
+}
+
 /** Connections report failures as records of their own, with the status in the record or in its "error". */
 const responseStatus = (failure: unknown): number | undefined => {
   if (!isRecord(failure)) return undefined
@@ -36,11 +41,10 @@ export const isAuthenticationRejection = (failure: unknown): boolean => {
   return status === 401 || (status === 403 && ['SESSION_INVALID', 'DEVICE_MISMATCH'].includes(responseCode(failure)))
 }
 
-/** The same request may succeed later. */
+/** The same request may succeed later. Only the service's own answer is final: whoever stands in between gives way. */
 export const isTransientHttpFailure = (failure: unknown): boolean => {
-  if (failure instanceof NoAnswerError) return failure.reason !== 'redirect' && failure.reason !== 'too-large'
+  if (failure instanceof NoAnswerError || failure instanceof ForeignAnswerError) return true
   if (!(failure instanceof RefusedAnswerError)) return false
   const { status, body } = failure
-  // With 401 and 403 somebody in between may stand in the way for a while; the service's own refusal is final.
-  return [408, 425, 429].includes(status) || status >= 500 || ([401, 403].includes(status) && !isVynFailure(body))
+  return [408, 425, 429].includes(status) || status >= 500 || !isVynFailure(body)
 }

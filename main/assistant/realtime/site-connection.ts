@@ -65,14 +65,13 @@ export const connectEnterprise = (
       listener.approvalWake()
     })
     socket.on('disconnect', reason => {
-      const turnedAway = reason === 'io server disconnect'
-      listener.status(turnedAway ? 'expired' : 'reconnecting')
-      if (turnedAway) retryLater()
+      listener.status('reconnecting')
+      if (reason === 'io server disconnect') retryLater()
       log('warn', 'Orvanta realtime disconnected', { reason })
     })
     socket.on('connect_error', failure => {
+      listener.status('reconnecting')
       // A socket that the site has turned away doesn't try again by itself.
-      listener.status(socket.active ? 'reconnecting' : 'expired')
       if (!socket.active) retryLater()
       log('warn', 'Orvanta realtime connection failed', { message: failure.message })
     })

@@ -320,7 +320,8 @@ export class VynConnection {
     if (this.ended) return
     this.outside.telemetry.recordVynFailure('authentication')
     this.close()
-    this.listener.status(this.options.secondary ? 'offline' : 'expired')
+    // The person is signed in all the same: the credentials are renewed, and make the next connection.
+    this.listener.status(this.options.secondary ? 'offline' : 'reconnecting')
     this.listener.refused('vyn-realtime-auth-rejected')
   }
 

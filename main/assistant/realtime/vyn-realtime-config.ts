@@ -3,6 +3,7 @@
 
 import { isRecord, positiveId, z } from '../../../shared/checks.ts'
 import { settings } from '../../../shared/settings.ts'
+import { ForeignAnswerError } from './failures.ts'
 
 export const vynRealtimePath = `${settings.vynApiPath}/realtime`
 export const BUSINESS_EVENT = 'orvanta.event'
@@ -23,7 +24,8 @@ export interface VynRealtimeConfig {
 
 /** The record inside an answer of the service. */
 export const vynEnvelopeData = (body: unknown): Record<string, unknown> => {
-  if (isRecord(body) && body.ok === true && isRecord(body.data)) return body.data
+  if (!isRecord(body) || typeof body.ok !== 'boolean') throw new ForeignAnswerError('That was not the Vyn service.')
+  if (body.ok && isRecord(body.data)) return body.data
   throw new Error('Vyn returned an invalid realtime response.')
 }
 
