@@ -85,7 +85,8 @@ describe('with the services', () => {
   const signIn = async (provider: string, http = createHttp()): Promise<DesktopSession> => {
     const { facts, opener } = createMemoryPlatform()
     const device = crypto.randomUUID()
-    const store = { deviceId: async () => device, saveSession: async () => {} } as unknown as SecureStore
+    const stored = async () => {}
+    const store = { deviceId: async () => device, saveSession: stored, rewrite: stored } as unknown as SecureStore
     const outside = { http, clock: systemClock, log: () => {} }
     const auth = new AuthService({ ...outside, store, config: createConfigReader(facts), facts, opener })
     const siteUrl = services.workspaces[0]
