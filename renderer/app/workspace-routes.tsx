@@ -80,21 +80,22 @@ type WorkspaceView =
 
 /** What the account may open, worked out once for all routes. */
 const workspaceOf = (request: WorkspaceRequest) => {
-  const { permissions, backend } = request.session
-  const contacts = releaseContactAccess(permissions)
+  const { session } = request
+  const { permissions, backend } = session
+  const contacts = releaseContactAccess(session)
   const can = releaseCapabilitiesForBackend(backend)
   return {
     ...request,
     can,
-    hinted: sessionHintsVynAi(request.session),
-    dashboard: releaseDashboardAccess(permissions),
-    sales: releaseSalesAccess(permissions),
-    purchases: releasePurchaseAccess(permissions),
-    expenses: releaseExpenseAccess(permissions),
-    projects: releaseProjectAccess(permissions),
-    wallet: releaseWalletAccess(permissions),
-    settings: releaseSettingsAccess(permissions),
-    inventory: releaseInventoryAccess(permissions),
+    hinted: sessionHintsVynAi(session),
+    dashboard: releaseDashboardAccess(session),
+    sales: releaseSalesAccess(session),
+    purchases: releasePurchaseAccess(session),
+    expenses: releaseExpenseAccess(session),
+    projects: releaseProjectAccess(session),
+    wallet: releaseWalletAccess(session),
+    settings: releaseSettingsAccess(session),
+    inventory: releaseInventoryAccess(session),
     contacts,
     contactsCreate: can.contactsCreate && mayWriteContacts(permissions),
     contactsEdit: can.contactsEdit && mayWriteContacts(permissions),
@@ -280,7 +281,7 @@ const contactDetail = (path: string, workspace: Workspace): WorkspaceView | null
 const recordDetail = (path: string, workspace: Workspace): WorkspaceView | null => {
   const route = matchReleaseDetailRoute(path)
   const id = route && idOfSegment(route.encodedId)
-  if (!route || id === null || !releaseDetailAccess(route.domain, workspace.session.permissions)) return null
+  if (!route || id === null || !releaseDetailAccess(route.domain, workspace.session)) return null
   const { domain, fullPage } = route
   const { can, inventory } = workspace
   return withList(

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { noRights } from '../../shared/area-access.ts'
 import type { DashboardSnapshot } from '../../shared/dashboard.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { formatDashboardMoney, resolveCurrency } from '../kit/index.ts'
@@ -39,7 +40,7 @@ export const DashboardLayout = ({
   onView: (view: CashflowView) => void
 }) => {
   const { filters, cashflow, profit, purchases, expenses } = snapshot
-  const permissions = session?.permissions ?? []
+  const account = session ?? noRights
   const currency = resolveCurrency(snapshot.currency, session?.currency)
   const { areas, history } = useMemo(
     () => ({ areas: measuredAreas(snapshot, session?.backend), history: pulseHistory(snapshot, snapshot.filters) }),
@@ -48,7 +49,7 @@ export const DashboardLayout = ({
   const period = selectedPeriodLabel(filters.from, filters.to)
   const before = previousPeriodLabel(filters.from, filters.to)
   const comparison = before && `vs ${before}`
-  const opensPurchases = isReleaseRoute('/purchases/invoices', permissions)
+  const opensPurchases = isReleaseRoute('/purchases/invoices', account)
 
   const compact = (value: number) => formatCompactMoney(value, currency)
   const money = (value: number) => formatDashboardMoney(value, currency)
@@ -179,20 +180,20 @@ export const DashboardLayout = ({
           />
         </div>
         <div className={styles.column}>
-          <InvoicePayments {...payments} opens={isReleaseRoute('/sales/invoices', permissions)} />
-          <ExpensePayments {...payments} opens={releaseExpenseAccess(permissions)} />
+          <InvoicePayments {...payments} opens={isReleaseRoute('/sales/invoices', account)} />
+          <ExpensePayments {...payments} opens={releaseExpenseAccess(account)} />
           <PurchasePayments {...payments} opens={opensPurchases} />
           <TrendingProducts
             products={snapshot.trendingProducts}
             listed={areas.lists}
             period={period}
-            permissions={permissions}
+            account={account}
           />
         </div>
       </div>
 
-      <BusinessInsights {...{ snapshot, areas, currency, period, permissions }} />
-      <ReorderAlerts alerts={snapshot.stock.alerts} permissions={permissions} />
+      <BusinessInsights {...{ snapshot, areas, currency, period, account }} />
+      <ReorderAlerts alerts={snapshot.stock.alerts} account={account} />
     </>
   )
 }

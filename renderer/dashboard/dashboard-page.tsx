@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { noRights } from '../../shared/area-access.ts'
 import { EmptyState, ErrorState, Notice, PageLoader, ReadNotice, RetryButton, Spinner } from '../kit/index.ts'
 import {
   dashboardFiltersForBackend,
@@ -33,7 +34,7 @@ export const DashboardPage = () => {
     )
   }
   if (error || !result) {
-    const includePurchases = isReleaseRoute('/purchases/invoices', session?.permissions ?? [])
+    const includePurchases = isReleaseRoute('/purchases/invoices', session ?? noRights)
     return (
       <div className={styles.page}>
         <DashboardPulseShell

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import type { AccountRights } from '../../shared/area-access.ts'
 import type { DashboardSnapshot, ExpenseBlock } from '../../shared/dashboard.ts'
 import { classes, formatDashboardMoney, Money } from '../kit/index.ts'
 import { standardNumber } from './amounts.ts'
@@ -14,11 +15,11 @@ interface Props {
   areas: MeasuredAreas
   currency: string
   period: string
-  permissions: readonly string[]
+  account: AccountRights
 }
 
 export const BusinessInsights = (props: Props) => {
-  const { snapshot, areas, currency, period, permissions } = props
+  const { snapshot, areas, currency, period, account } = props
   const { topCustomers, topSuppliers, recentTransactions, purchases, mostPurchased = [] } = snapshot
   return (
     <section aria-labelledby="business-insights" className={styles.insights}>
@@ -37,7 +38,7 @@ export const BusinessInsights = (props: Props) => {
           listed={areas.lists}
           none={['No top customers', 'Customer sales in this period will appear here.']}
         >
-          {(item, index) => <RankingRow key={item.id} kind="customer" {...{ item, index, currency, permissions }} />}
+          {(item, index) => <RankingRow key={item.id} kind="customer" {...{ item, index, currency, account }} />}
         </ListPanel>
       </div>
       <div className={styles.panels}>
@@ -48,7 +49,7 @@ export const BusinessInsights = (props: Props) => {
           listed={areas.lists}
           none={['No top suppliers', 'Supplier purchases in this period will appear here.']}
         >
-          {(item, index) => <RankingRow key={item.id} kind="supplier" {...{ item, index, currency, permissions }} />}
+          {(item, index) => <RankingRow key={item.id} kind="supplier" {...{ item, index, currency, account }} />}
         </ListPanel>
         {purchases && areas.purchases === 'measured' && (
           <ListPanel
@@ -58,7 +59,7 @@ export const BusinessInsights = (props: Props) => {
             listed={areas.lists}
             none={['No purchased products', 'Most purchased items in this period will appear here.']}
           >
-            {(item, index) => <ProductRankingRow key={item.id} {...{ item, index, permissions }} />}
+            {(item, index) => <ProductRankingRow key={item.id} {...{ item, index, account }} />}
           </ListPanel>
         )}
         <ListPanel
@@ -69,7 +70,7 @@ export const BusinessInsights = (props: Props) => {
           none={['No recent transactions', 'Sales, purchases, payments and expenses in this period will appear here.']}
         >
           {transaction => (
-            <RecentTransactionRow key={`${transaction.type} ${transaction.id}`} {...{ transaction, permissions }} />
+            <RecentTransactionRow key={`${transaction.type} ${transaction.id}`} {...{ transaction, account }} />
           )}
         </ListPanel>
       </div>

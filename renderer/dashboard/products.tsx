@@ -1,4 +1,5 @@
 import { EllipsisVertical } from 'lucide-react'
+import type { AccountRights } from '../../shared/area-access.ts'
 import type { RankedItem, StockAlert } from '../../shared/dashboard.ts'
 import {
   cells,
@@ -21,12 +22,12 @@ export const TrendingProducts = ({
   products,
   listed,
   period,
-  permissions,
+  account,
 }: {
   products: RankedItem[]
   listed: boolean
   period: string
-  permissions: readonly string[]
+  account: AccountRights
 }) => (
   <Panel title="Trending Products" caption={`Most sold items · ${period}`}>
     {products.length > 0 ? (
@@ -37,7 +38,7 @@ export const TrendingProducts = ({
         </div>
         <ul className={styles.products}>
           {products.slice(0, SHOWN).map(({ id, name, value }) => (
-            <Row key={id} route={`/inventory/${pathSegment(id)}`} permissions={permissions}>
+            <Row key={id} route={`/inventory/${pathSegment(id)}`} account={account}>
               <Names title={name} id={`#${id}`} />
               <strong>{standardNumber(value)}</strong>
             </Row>
@@ -53,7 +54,7 @@ export const TrendingProducts = ({
 )
 
 /** What runs low but is not gone yet. */
-export const ReorderAlerts = ({ alerts, permissions }: { alerts: StockAlert[]; permissions: readonly string[] }) => {
+export const ReorderAlerts = ({ alerts, account }: { alerts: StockAlert[]; account: AccountRights }) => {
   const low = alerts.filter(({ quantity }) => quantity > 0).slice(0, SHOWN)
   if (low.length === 0) return null
   return (
@@ -83,7 +84,7 @@ export const ReorderAlerts = ({ alerts, permissions }: { alerts: StockAlert[]; p
               </span>
             </>
           )
-          return isReleaseRoute(route, permissions) ? (
+          return isReleaseRoute(route, account) ? (
             <RecordListRow key={itemCode} as="button" onClick={() => navigate(route)}>
               {content}
             </RecordListRow>

@@ -1,5 +1,6 @@
 import { Banknote, type LucideIcon, Receipt, ShoppingCart, WalletCards } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { AccountRights } from '../../shared/area-access.ts'
 import type { DashboardTransaction, RankedItem } from '../../shared/dashboard.ts'
 import { classes, formatDashboardMoney, formatQuantity, Money, RecordId, tellCutText } from '../kit/index.ts'
 import { initialFrom, isReleaseRoute, navigate, pathSegment } from '../shell/index.ts'
@@ -7,17 +8,9 @@ import styles from './rows.module.css'
 import { transactionLabel, transactionRoute } from './transactions.ts'
 
 /** A button to the record's page, or the same content inert where the account has no such page. */
-export const Row = ({
-  route,
-  permissions,
-  children,
-}: {
-  route: string
-  permissions: readonly string[]
-  children: ReactNode
-}) => (
+export const Row = ({ route, account, children }: { route: string; account: AccountRights; children: ReactNode }) => (
   <li>
-    {isReleaseRoute(route, permissions) ? (
+    {isReleaseRoute(route, account) ? (
       <button type="button" className={styles.row} onClick={() => navigate(route)}>
         {children}
       </button>
@@ -41,18 +34,18 @@ interface RankedProps {
   item: RankedItem
   /** The place, from 0. */
   index: number
-  permissions: readonly string[]
+  account: AccountRights
 }
 
 const Ranked = ({
   item: { id, name, subtitle },
   index,
-  permissions,
+  account,
   route,
   value,
   caption,
 }: RankedProps & { route: string; value: ReactNode; caption: string }) => (
-  <Row route={route} permissions={permissions}>
+  <Row route={route} account={account}>
     <span className={styles.rank}>{String(index + 1).padStart(2, '0')}</span>
     <span className={styles.avatar} aria-hidden="true">
       {initialFrom(name)}
@@ -112,14 +105,14 @@ const statusTones: Record<string, string | undefined> = {
 
 export const RecentTransactionRow = ({
   transaction,
-  permissions,
+  account,
 }: {
   transaction: DashboardTransaction
-  permissions: readonly string[]
+  account: AccountRights
 }) => {
   const { id, type, party, date, status, amount, currency } = transaction
   return (
-    <Row route={transactionRoute(transaction)} permissions={permissions}>
+    <Row route={transactionRoute(transaction)} account={account}>
       <TransactionIcon type={type} />
       <Names title={party} id={id}>{`${transactionLabel(type)} · `}</Names>
       <span className={styles.value} onPointerOver={tellCutText}>

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { type FormEvent, useState } from 'react'
+import { noRights } from '../../shared/area-access.ts'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import { normalizeRecordPerformance, type RecordPerformance } from '../../shared/record-performance.ts'
 import {
@@ -268,10 +269,10 @@ const Trend = ({
 }
 
 const RecentTransactions = ({ performance }: { performance: RecordPerformance }) => {
-  const permissions = useAppStore(state => state.session?.permissions) ?? []
+  const account = useAppStore(state => state.session) ?? noRights
   const paths = {
-    invoices: releaseSalesAccess(permissions) && '/sales',
-    purchases: releasePurchaseAccess(permissions) && '/purchases',
+    invoices: releaseSalesAccess(account) && '/sales',
+    purchases: releasePurchaseAccess(account) && '/purchases',
   }
   const { recent_documents: documents, currency } = performance
   return (

@@ -1,32 +1,23 @@
 // Which business areas an account may open: the build must have them and the permissions allow them.
 
+import { type AccountRights, type BusinessArea, mayOpenArea } from '../../shared/area-access.ts'
 import { type ContactAccess, contactAccess } from '../../shared/contact-access.ts'
-import { releaseCapabilities } from './release-capabilities.ts'
+import { type BuildCapability, releaseCapabilities } from './release-capabilities.ts'
 
-type Permissions = readonly string[]
+const opens =
+  (area: BusinessArea, feature: BuildCapability) =>
+  (account: AccountRights): boolean =>
+    releaseCapabilities[feature] && mayOpenArea(account, area)
 
-export const releaseDashboardAccess = (permissions: Permissions): boolean =>
-  releaseCapabilities.dashboard && permissions.includes('dashboard')
+export const releaseDashboardAccess = opens('dashboard', 'dashboard')
+export const releaseSalesAccess = opens('sales', 'salesInvoiceList')
+export const releasePurchaseAccess = opens('purchases', 'purchasesReadOnly')
+export const releaseExpenseAccess = opens('expenses', 'expensesReadOnly')
+export const releaseProjectAccess = opens('projects', 'projectsReadOnly')
+export const releaseWalletAccess = opens('wallet', 'walletReadOnly')
+export const releaseSettingsAccess = opens('settings', 'settingsReadOnly')
 
-export const releaseSalesAccess = (permissions: Permissions): boolean =>
-  releaseCapabilities.salesInvoiceList && releaseDashboardAccess(permissions) && permissions.includes('sales')
-
-export const releasePurchaseAccess = (permissions: Permissions): boolean =>
-  releaseCapabilities.purchasesReadOnly && releaseDashboardAccess(permissions) && permissions.includes('purchases')
-
-export const releaseExpenseAccess = (permissions: Permissions): boolean =>
-  releaseCapabilities.expensesReadOnly && releaseDashboardAccess(permissions) && permissions.includes('expenses')
-
-export const releaseProjectAccess = (permissions: Permissions): boolean =>
-  releaseCapabilities.projectsReadOnly && permissions.includes('projects')
-
-export const releaseWalletAccess = (permissions: Permissions): boolean =>
-  releaseCapabilities.walletReadOnly && permissions.includes('wallet')
-
-export const releaseSettingsAccess = (permissions: Permissions): boolean =>
-  releaseCapabilities.settingsReadOnly && permissions.includes('companies')
-
-export const releaseContactAccess = (permissions: Permissions): ContactAccess =>
+export const releaseContactAccess = ({ permissions }: AccountRights): ContactAccess =>
   releaseCapabilities.contactsReadOnly
     ? contactAccess(permissions)
     : { directory: false, customers: false, suppliers: false }
@@ -37,11 +28,13 @@ interface InventoryAccess {
   history: boolean
 }
 
-export const releaseInventoryAccess = (permissions: Permissions): InventoryAccess => {
-  const directory = releaseCapabilities.inventoryReadOnly && permissions.includes('inventory')
+const opensInventory = opens('inventory', 'inventoryReadOnly')
+
+export const releaseInventoryAccess = (account: AccountRights): InventoryAccess => {
+  const directory = opensInventory(account)
   return {
     directory,
-    history: directory && releaseCapabilities.inventoryHistory && permissions.includes('inventory_history'),
+    history: directory && releaseCapabilities.inventoryHistory && account.permissions.includes('inventory_history'),
   }
 }
 
@@ -58,16 +51,16 @@ export const detailDomains = [
 ] as const
 export type DetailDomain = (typeof detailDomains)[number]
 
-const detailAccess: Record<DetailDomain, (permissions: Permissions) => boolean> = {
+const detailAccess: Record<DetailDomain, (account: AccountRights) => boolean> = {
   sales: releaseSalesAccess,
   purchases: releasePurchaseAccess,
-  contacts: permissions => releaseContactAccess(permissions).directory,
-  inventory: permissions => releaseInventoryAccess(permissions).directory,
+  contacts: account => releaseContactAccess(account).directory,
+  inventory: opensInventory,
   expenses: releaseExpenseAccess,
   projects: releaseProjectAccess,
   wallet: releaseWalletAccess,
   settings: releaseSettingsAccess,
 }
 
-export const releaseDetailAccess = (domain: DetailDomain, permissions: Permissions): boolean =>
-  detailAccess[domain](permissions)
+export const releaseDetailAccess = (domain: DetailDomain, account: AccountRights): boolean =>
+  detailAccess[domain](account)

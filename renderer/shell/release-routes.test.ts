@@ -12,6 +12,8 @@ import {
 } from './release-routes.ts'
 import { everyPermission } from './sessions.fixture.ts'
 
+const holding = (permissions: string[]) => ({ permissions, companies: ['Acme'] })
+
 it('has every feature whose server methods it has', () => {
   expect(Object.values(releaseCapabilities)).not.toContain(false)
   const crippled = capabilitiesOf(name => name !== 'record_detail')
@@ -43,12 +45,15 @@ it.each([
   [['customers', 'suppliers'], true, true, true],
   [['dashboard'], false, false, false],
 ])('opens contacts with %j', (permissions, directory, customers, suppliers) => {
-  expect(releaseContactAccess(permissions)).toEqual({ directory, customers, suppliers })
+  expect(releaseContactAccess(holding(permissions))).toEqual({ directory, customers, suppliers })
 })
 
 it('opens the stock history only together with the products', () => {
-  expect(releaseInventoryAccess(['inventory_history'])).toEqual({ directory: false, history: false })
-  expect(releaseInventoryAccess(['inventory_history', 'inventory'])).toEqual({ directory: true, history: true })
+  expect(releaseInventoryAccess(holding(['inventory_history']))).toEqual({ directory: false, history: false })
+  expect(releaseInventoryAccess(holding(['inventory_history', 'inventory']))).toEqual({
+    directory: true,
+    history: true,
+  })
 })
 
 const long = (length: number) => 'x'.repeat(length)
@@ -80,7 +85,13 @@ it.each([
   ['/vyn-ai', everyPermission, false],
   ['/constructor', everyPermission, false],
 ])('releases %.40s with %j: %s', (path, permissions, released) => {
-  expect(isReleaseRoute(path, permissions)).toBe(released)
+  expect(isReleaseRoute(path, holding(permissions))).toBe(released)
+})
+
+it('opens to an account without a company what belongs to none', () => {
+  const account = { permissions: everyPermission, companies: [] }
+  const paths = ['/', '/sales/S-1', '/expenses', '/settings', '/inventory/products', '/wallet', '/contacts']
+  expect(paths.filter(path => isReleaseRoute(path, account))).toEqual(['/inventory/products', '/wallet', '/contacts'])
 })
 
 it('reads what a path names', () => {
@@ -102,16 +113,16 @@ it('reads what a path names', () => {
 })
 
 it('leads from a live event or a search result to the record', () => {
-  expect(releaseNotificationRoute('Customer', 'Bits & Bobs Ltd', ['customers'])).toBe(
+  expect(releaseNotificationRoute('Customer', 'Bits & Bobs Ltd', holding(['customers']))).toBe(
     '/contacts/customer/Bits%20%26%20Bobs%20Ltd',
   )
-  expect(releaseNotificationRoute('Customer', 'Bits & Bobs Ltd', ['suppliers'])).toBeNull()
-  expect(releaseNotificationRoute('Payment Entry', 'PAY/1', ['wallet'])).toBe('/wallet/PAY%2F1')
-  expect(releaseNotificationRoute('Email', 'E-1', everyPermission)).toBeNull()
-  expect(releaseNotificationRoute('Item', '', everyPermission)).toBeNull()
-  expect(releaseNotificationRoute('Item', '\ud800', everyPermission)).toBeNull()
-  expect(releaseSearchRoute({ doctype: 'Customer', domain: 'sales', id: 'C-1' }, everyPermission)).toBeNull()
-  expect(releaseSearchRoute({ doctype: 'Customer', domain: 'contacts', id: 'C-1' }, everyPermission)).toBe(
+  expect(releaseNotificationRoute('Customer', 'Bits & Bobs Ltd', holding(['suppliers']))).toBeNull()
+  expect(releaseNotificationRoute('Payment Entry', 'PAY/1', holding(['wallet']))).toBe('/wallet/PAY%2F1')
+  expect(releaseNotificationRoute('Email', 'E-1', holding(everyPermission))).toBeNull()
+  expect(releaseNotificationRoute('Item', '', holding(everyPermission))).toBeNull()
+  expect(releaseNotificationRoute('Item', '\ud800', holding(everyPermission))).toBeNull()
+  expect(releaseSearchRoute({ doctype: 'Customer', domain: 'sales', id: 'C-1' }, holding(everyPermission))).toBeNull()
+  expect(releaseSearchRoute({ doctype: 'Customer', domain: 'contacts', id: 'C-1' }, holding(everyPermission))).toBe(
     '/contacts/customer/C-1',
   )
 })

@@ -1,5 +1,6 @@
 // The paths that name a record or an editor, and which paths an account may open.
 
+import type { AccountRights } from '../../shared/area-access.ts'
 import { type ContactKind, contactKinds } from '../../shared/contact-access.ts'
 import { hasControlCharacters } from '../../shared/plain-checks.ts'
 import {
@@ -153,9 +154,7 @@ export const matchReleaseDetailRoute = (path: string): DetailRoute | null => {
   return { domain, encodedId: found.id, fullPage }
 }
 
-type Permissions = readonly string[]
-
-const pages: Record<string, { feature: BuildCapability; access?: (permissions: Permissions) => boolean }> = {
+const pages: Record<string, { feature: BuildCapability; access?: (account: AccountRights) => boolean }> = {
   '/': { feature: 'dashboard', access: releaseDashboardAccess },
   '/activity': { feature: 'activity', access: releaseDashboardAccess },
   '/files': { feature: 'files' },
@@ -181,30 +180,30 @@ const pages: Record<string, { feature: BuildCapability; access?: (permissions: P
   '/contacts/suppliers/archive': { feature: 'contactsReadOnly', access: held => releaseContactAccess(held).suppliers },
 }
 
-const kindAccess = (kind: ContactKind) => (permissions: Permissions) =>
-  releaseContactAccess(permissions)[kind === 'customer' ? 'customers' : 'suppliers']
+const kindAccess = (kind: ContactKind) => (account: AccountRights) =>
+  releaseContactAccess(account)[kind === 'customer' ? 'customers' : 'suppliers']
 
 /**
- * What the route of a record or an editor asks of the permissions; null when the path is no such route. Records come
+ * What the route of a record or an editor asks of the account; null when the path is no such route. Records come
  * first: a search asks about a thousand of them between two keys.
  */
-const patternAccess = (path: string): ((permissions: Permissions) => boolean) | null => {
+const patternAccess = (path: string): ((account: AccountRights) => boolean) | null => {
   const detail = matchReleaseDetailRoute(path)
-  if (detail) return permissions => releaseDetailAccess(detail.domain, permissions)
+  if (detail) return account => releaseDetailAccess(detail.domain, account)
   const contact = matchReleaseContactDetailRoute(path) ?? matchReleaseContactComposerRoute(path)
   if (contact) return kindAccess(contact.kind)
   if (matchReleaseExpenseComposerRoute(path)) return releaseExpenseAccess
   if (matchReleaseSalesInvoiceComposerRoute(path)) return releaseSalesAccess
-  if (matchReleaseProductComposerRoute(path)) return permissions => releaseInventoryAccess(permissions).directory
+  if (matchReleaseProductComposerRoute(path)) return account => releaseInventoryAccess(account).directory
   return matchReleaseProjectTaskBoardRoute(path) && releaseProjectAccess
 }
 
-/** Whether a path is a page of this build and, with permissions, whether they open it. */
-export const isReleaseRoute = (path: string, permissions?: Permissions): boolean => {
+/** Whether a path is a page of this build and, for an account, whether it may open it. */
+export const isReleaseRoute = (path: string, account?: AccountRights): boolean => {
   const page = Object.hasOwn(pages, path) ? pages[path] : undefined
-  if (page) return releaseCapabilities[page.feature] && (!permissions || !page.access || page.access(permissions))
+  if (page) return releaseCapabilities[page.feature] && (!account || !page.access || page.access(account))
   const access = patternAccess(path)
-  return access !== null && (!permissions || access(permissions))
+  return access !== null && (!account || access(account))
 }
 
 export const notificationDomains: Readonly<Record<string, DetailDomain>> = {
@@ -226,20 +225,20 @@ const domainOf = (doctype: string) =>
 export const releaseNotificationRoute = (
   doctype: string,
   document: string | undefined,
-  permissions: Permissions,
+  account: AccountRights,
 ): string | null => {
   const domain = domainOf(doctype)
   const id = document && pathSegment(document)
   if (!domain || !id) return null
   const route = domain === 'contacts' ? `/contacts/${doctype.toLowerCase()}/${id}` : `/${domain}/${id}`
-  return isReleaseRoute(route, permissions) ? route : null
+  return isReleaseRoute(route, account) ? route : null
 }
 
 /** Where a result of the global search is shown, if the account may see it. */
 export const releaseSearchRoute = (
   { doctype, domain, id }: { doctype: string; domain: string; id: string },
-  permissions: Permissions,
+  account: AccountRights,
 ): string | null =>
   domainOf(doctype) !== undefined && domainOf(doctype) === domain
-    ? releaseNotificationRoute(doctype, id, permissions)
+    ? releaseNotificationRoute(doctype, id, account)
     : null

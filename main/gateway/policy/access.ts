@@ -1,10 +1,10 @@
 // What the signed-in session may ask for. A request comes here after its form has been checked.
 
 import { type RendererApiRequest, UNSUPPORTED_REQUEST } from '../../../shared/api-request.ts'
+import { isBusinessArea, mayOpenAnyArea, mayOpenArea } from '../../../shared/area-access.ts'
 import { type Fields, fields, isRecord } from '../../../shared/checks.ts'
 import {
   type ContactKind,
-  contactAccess,
   contactKinds,
   hasContactKindAccess,
   mayWriteContacts,
@@ -23,21 +23,9 @@ const unavailableWorkspace = () => new KnownFailure('refused', 'No authorized Or
 export const hasPermission = (session: DesktopSession, permission: string): boolean =>
   session.permissions.includes(permission)
 
-const hasCompanyWorkspace = (session: DesktopSession, ...permissions: ProjectedPermission[]): boolean =>
-  session.companies.length > 0 && permissions.every(permission => hasPermission(session, permission))
-
 /** The session has something to show on the screens. An account that reaches only the assistant has not. */
-export const hasRendererWorkspace = (session: DesktopSession | null): boolean => {
-  if (!session) return false
-  const contacts = contactAccess(session.permissions)
-  return (
-    hasCompanyWorkspace(session, 'dashboard') ||
-    contacts.customers ||
-    contacts.suppliers ||
-    ['inventory', 'projects', 'wallet'].some(permission => hasPermission(session, permission)) ||
-    hasCompanyWorkspace(session, 'companies')
-  )
-}
+export const hasRendererWorkspace = (session: DesktopSession | null): boolean =>
+  session !== null && mayOpenAnyArea(session)
 
 export const hasUsableAppSession = (session: DesktopSession | null): boolean =>
   session !== null && (session.vyn !== undefined || hasRendererWorkspace(session))
@@ -47,7 +35,7 @@ export function assertRendererWorkspace(session: DesktopSession | null): asserts
 }
 
 export function assertDashboardWorkspace(session: DesktopSession | null): asserts session is DesktopSession {
-  if (!session || !hasCompanyWorkspace(session, 'dashboard')) throw unavailableWorkspace()
+  if (!session || !mayOpenArea(session, 'dashboard')) throw unavailableWorkspace()
 }
 
 // --- Permissions ---
@@ -55,20 +43,9 @@ export function assertDashboardWorkspace(session: DesktopSession | null): assert
 const contactKindOf = (value: unknown): ContactKind | undefined => contactKinds.find(kind => kind === value)
 
 const hasDomain = (session: DesktopSession, domain: unknown, contactKind?: unknown): boolean => {
-  switch (domain) {
-    case 'sales':
-    case 'purchases':
-    case 'expenses':
-      return hasCompanyWorkspace(session, 'dashboard', domain)
-    case 'settings':
-      return hasCompanyWorkspace(session, 'companies')
-    case 'contacts': {
-      const kind = contactKindOf(contactKind)
-      return kind ? hasContactKindAccess(session.permissions, kind) : mayWriteContacts(session.permissions)
-    }
-    default:
-      return typeof domain === 'string' && hasPermission(session, domain)
-  }
+  if (domain !== 'contacts') return isBusinessArea(domain) && mayOpenArea(session, domain)
+  const kind = contactKindOf(contactKind)
+  return kind ? hasContactKindAccess(session.permissions, kind) : mayWriteContacts(session.permissions)
 }
 
 // --- Reading a request ---

@@ -46,11 +46,11 @@ const shown = <T>(entries: readonly [offered: boolean, entry: T][]): T[] =>
   entries.filter(([offered]) => offered).map(([, entry]) => entry)
 
 export const navigationEntries = (session: RendererSession, files: boolean): NavigationEntry[] => {
-  const { permissions, backend } = session
+  const { backend } = session
   const can = releaseCapabilitiesForBackend(backend)
-  const dashboard = releaseDashboardAccess(permissions)
-  const sales = releaseSalesAccess(permissions)
-  const contacts = releaseContactAccess(permissions)
+  const dashboard = releaseDashboardAccess(session)
+  const sales = releaseSalesAccess(session)
+  const contacts = releaseContactAccess(session)
   const contactList = contacts.customers ? '/contacts/customers' : '/contacts/suppliers'
 
   return shown<NavigationEntry>([
@@ -62,20 +62,20 @@ export const navigationEntries = (session: RendererSession, files: boolean): Nav
       { label: 'Reports', to: '/sales/reports/products', match: '/sales/reports', icon: ChartColumn },
     ],
     [
-      releasePurchaseAccess(permissions),
+      releasePurchaseAccess(session),
       { label: 'Purchases', to: '/purchases/invoices', match: '/purchases', icon: ShoppingCart },
     ],
-    [releaseExpenseAccess(permissions), { label: 'Expenses', to: '/expenses', icon: Receipt }],
-    [releaseProjectAccess(permissions), { label: 'Projects', to: '/projects', icon: FolderKanban }],
-    [releaseWalletAccess(permissions), { label: 'Wallet', to: '/wallet', icon: Wallet }],
+    [releaseExpenseAccess(session), { label: 'Expenses', to: '/expenses', icon: Receipt }],
+    [releaseProjectAccess(session), { label: 'Projects', to: '/projects', icon: FolderKanban }],
+    [releaseWalletAccess(session), { label: 'Wallet', to: '/wallet', icon: Wallet }],
     [
-      releaseInventoryAccess(permissions).directory,
+      releaseInventoryAccess(session).directory,
       { label: 'Inventory', to: '/inventory/products', match: '/inventory', icon: Boxes },
     ],
     [contacts.directory, { label: 'Contacts', to: contactList, match: '/contacts', icon: Contact }],
     [files, { label: 'Files', to: '/files', icon: Folder }],
     [backend === 'erpnext', { label: 'Approvals', to: '/native-approvals', icon: ReceiptText }],
-    [releaseSettingsAccess(permissions), { label: 'Settings', to: '/settings', icon: SlidersHorizontal }],
+    [releaseSettingsAccess(session), { label: 'Settings', to: '/settings', icon: SlidersHorizontal }],
     [sessionHintsVynAi(session), { label: 'Outbox', to: '/outbox', icon: Mail }],
   ])
 }
@@ -83,7 +83,7 @@ export const navigationEntries = (session: RendererSession, files: boolean): Nav
 export const paletteActions = (session: RendererSession, startChat: () => void): PaletteAction[] => {
   const { permissions, backend } = session
   const can = releaseCapabilitiesForBackend(backend)
-  const contacts = releaseContactAccess(permissions)
+  const contacts = releaseContactAccess(session)
   const createsContacts = can.contactsCreate && mayWriteContacts(permissions)
   const create = (id: string, detail: string, icon: LucideIcon, path: string): PaletteAction => ({
     id,
@@ -95,16 +95,16 @@ export const paletteActions = (session: RendererSession, startChat: () => void):
 
   return shown<PaletteAction>([
     [
-      releaseSalesAccess(permissions) && can.salesInvoiceCreate,
+      releaseSalesAccess(session) && can.salesInvoiceCreate,
       create('sales-invoice', 'Sales', ShoppingBag, '/sales/new'),
     ],
     [
-      releaseInventoryAccess(permissions).directory && can.inventoryProductsCreate,
+      releaseInventoryAccess(session).directory && can.inventoryProductsCreate,
       create('product', 'Inventory', Boxes, '/inventory/new'),
     ],
     [contacts.customers && createsContacts, create('customer', 'Contacts', Contact, '/contacts/customer/new')],
     [contacts.suppliers && createsContacts, create('supplier', 'Contacts', Contact, '/contacts/supplier/new')],
-    [releaseExpenseAccess(permissions) && can.expensesDrafts, create('expense', 'Expenses', Receipt, '/expenses/new')],
+    [releaseExpenseAccess(session) && can.expensesDrafts, create('expense', 'Expenses', Receipt, '/expenses/new')],
     [
       sessionHintsVynAi(session),
       { id: 'vyn-ai-chat', label: 'New Vyn AI chat', detail: 'Vyn AI', icon: Sparkles, run: startChat },

@@ -1,5 +1,6 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useMemo, useState } from 'react'
+import { type AccountRights, noRights } from '../../../shared/area-access.ts'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import { eventQueryKeys, releaseNotificationRoute, useAppStore } from '../../shell/index.ts'
@@ -10,8 +11,8 @@ const MAX_NOTIFICATIONS = 20
 export const isNewEvent = ({ schema_version, id }: OrvantaEvent, seen: ReadonlySet<string>): boolean =>
   schema_version === 1 && Boolean(id) && !seen.has(id)
 
-const routeOf = ({ doctype, document }: OrvantaEvent, permissions: readonly string[]) =>
-  releaseNotificationRoute(doctype, document, permissions)
+const routeOf = ({ doctype, document }: OrvantaEvent, account: AccountRights) =>
+  releaseNotificationRoute(doctype, document, account)
 
 /** The same is read at most so often. */
 const READ_SPACING_MS = 1000
@@ -52,7 +53,7 @@ export interface Notification {
 /** Keeps the live connection while the frame is there, and what is on screen as fresh as it tells. */
 export const useRealtimeFeed = () => {
   const client = useQueryClient()
-  const permissions = useAppStore(state => state.session?.permissions)
+  const session = useAppStore(state => state.session)
   const [events, setEvents] = useState<OrvantaEvent[]>([])
 
   useEffect(() => {
@@ -74,7 +75,7 @@ export const useRealtimeFeed = () => {
         seen.add(event.id)
         const [oldest] = seen
         if (seen.size > MAX_SEEN && oldest) seen.delete(oldest)
-        const held = useAppStore.getState().session?.permissions ?? []
+        const held = useAppStore.getState().session ?? noRights
         if (routeOf(event, held)) setEvents(earlier => [event, ...earlier].slice(0, MAX_NOTIFICATIONS))
         for (const queryKey of eventQueryKeys(event)) void refresh(queryKey)
       }),
@@ -98,10 +99,10 @@ export const useRealtimeFeed = () => {
   const notifications = useMemo(
     () =>
       events.flatMap((event): Notification[] => {
-        const route = routeOf(event, permissions ?? [])
+        const route = routeOf(event, session ?? noRights)
         return route ? [{ event, route }] : []
       }),
-    [events, permissions],
+    [events, session],
   )
   return { notifications, clear: () => setEvents([]) }
 }

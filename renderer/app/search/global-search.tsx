@@ -1,5 +1,6 @@
 import { ChevronRight, Search } from 'lucide-react'
 import { type Ref, useDeferredValue, useMemo, useState } from 'react'
+import { noRights } from '../../../shared/area-access.ts'
 import type { GlobalSearchResult } from '../../../shared/records.ts'
 import { searched } from '../../../shared/requests/common.ts'
 import { PickDialog, Spinner } from '../../kit/index.ts'
@@ -22,7 +23,7 @@ export const GlobalSearch = ({
   onClose: () => void
   ref?: Ref<{ focus: () => void }>
 }) => {
-  const permissions = useAppStore(state => state.session?.permissions)
+  const session = useAppStore(state => state.session)
   const [text, setText] = useState('')
   // Typing comes first: the search follows as soon as the screen has caught up.
   const wanted = useDeferredValue(text.trim())
@@ -31,10 +32,10 @@ export const GlobalSearch = ({
   const results = useMemo(() => {
     if (!data || error || wanted.length < MIN_SEARCH_LENGTH) return none
     return data.flatMap((result): Result[] => {
-      const route = releaseSearchRoute(result, permissions ?? [])
+      const route = releaseSearchRoute(result, session ?? noRights)
       return route ? [{ ...result, route }] : []
     })
-  }, [data, error, wanted, permissions])
+  }, [data, error, wanted, session])
 
   const notice = () => {
     if (wanted.length < MIN_SEARCH_LENGTH) return 'Type at least two characters to search your business.'

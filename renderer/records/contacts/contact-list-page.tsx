@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { Archive, EllipsisVertical, Plus } from 'lucide-react'
 import { useState } from 'react'
+import { noRights } from '../../../shared/area-access.ts'
 import type { ContactKind } from '../../../shared/contact-access.ts'
 import type { ContactSummary } from '../../../shared/records.ts'
 import { settings } from '../../../shared/settings.ts'
@@ -44,7 +45,7 @@ export const ContactListPage = ({
   canArchive = false,
 }: ContactListProps) => {
   const session = useAppStore(state => state.session)
-  const access = releaseContactAccess(session?.permissions ?? [])
+  const access = releaseContactAccess(session ?? noRights)
   const [search, setSearch] = useState('')
   const contacts = useContacts(kind, useDebouncedValue(search.trim()), archived)
   const options = useQuery({ ...contactOptionsQuery, enabled: canCreate })
