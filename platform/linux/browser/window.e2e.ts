@@ -183,8 +183,9 @@ it('hands mail and telephone links over after a real click only, and once', asyn
   // A page that handles its link by itself needs no program.
   await page.evaluate(() => addEventListener('click', event => event.preventDefault()))
   await page.click('#mail')
-  await page.evaluate(() => new Promise(resolve => setTimeout(resolve, 100)))
-  expect(opened.mock.calls.slice(3)).toEqual([['https://example.test/3']])
+  await page.mouse.click(600, 300)
+  // What the first click would have opened comes before what the second one does.
+  await vi.waitFor(() => expect(opened.mock.calls.slice(3)).toEqual(Array(2).fill(['https://example.test/3'])))
   expect(await seen()).toEqual([id()])
 })
 
