@@ -86,6 +86,14 @@ it.each([
     .wait()
   expect(row).toContain(money(sale.total))
 
+  // A save whose answer gets lost is one.
+  await go(page, `/sales/${id}/edit`)
+  await write(page, `${product.name} quantity`, '3.5')
+  services.switches.fault({ ...saving, drop: 'after' })
+  await button(page, 'Save changes').click()
+  await until('its details again', () => page.url().endsWith(`#/sales/${id}`))
+  expect(sale.lines[0]?.quantity).toBe(3.5)
+
   // The draft, while somebody else changes it. The page can't hear of it: it would read the draft anew, and nothing can
   // be saved meanwhile.
   services.switches.setLiveConnections(false)
@@ -108,7 +116,8 @@ it.each([
       .wait()
   expect(await typed()).toBe('Ring three times')
 
-  await page.reload()
+  await button(page, 'Open the newer version').click()
+  expect(await typed()).toBe('Ring twice')
   await write(page, `${product.name} quantity`, '4')
   const changed = await estimate(page)
   await press(page, 'Control+s')

@@ -1,5 +1,6 @@
 import { type Fields, fields, trimmed } from '../../shared/checks.ts'
 import { desktopApiPath, type GetEndpoint, type PostEndpoint } from '../../shared/endpoint-policy.ts'
+import { holds } from '../../shared/same-values.ts'
 import type { ApiRequest } from './erpnext-site.ts'
 
 /** So many records that could be it are looked at more closely, the newest first. */
@@ -54,18 +55,8 @@ export const creationOf = ({ method, path, body }: ApiRequest): Creation | null 
   return found?.[1](fields(payload)) ?? null
 }
 
-/** Whether what was saved holds all that was wanted. The site rounds amounts, and tells more of whom it knows by name. */
-const holds = (saved: unknown, wanted: unknown): boolean => {
-  if (wanted === undefined || wanted === null || wanted === '') return true
-  if (typeof wanted === 'number') return Math.abs(Number(saved ?? 0) - wanted) < 0.01
-  if (typeof wanted === 'string')
-    return trimmed(typeof saved === 'object' ? fields(saved).name : saved) === wanted.trim()
-  if (Array.isArray(wanted))
-    return Array.isArray(saved) && saved.length === wanted.length && wanted.every((each, at) => holds(saved[at], each))
-  if (typeof wanted === 'object')
-    return Object.entries(wanted).every(([key, value]) => holds(fields(saved)[key], value))
-  return Boolean(saved) === wanted
-}
+/** A site gives what was left out a usual value. */
+const isOpen = (wanted: unknown): boolean => wanted === undefined || wanted === null || wanted === ''
 
 /** The record, if the workspace has made it. It is none of those that are `known` already. */
 export const findCreated = async (
@@ -82,7 +73,7 @@ export const findCreated = async (
     const saved = await get(form[0], { ...form[1], name: id })
     // A country alone makes no address: the site may not have kept it.
     const country = trimmed(saved.country) || wanted.country
-    if (holds({ ...saved, country }, wanted)) return { id }
+    if (holds({ ...saved, country }, wanted, isOpen)) return { id }
   }
   return null
 }

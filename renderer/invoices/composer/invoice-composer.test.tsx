@@ -221,6 +221,49 @@ it('changes a draft as it was first loaded, whatever is pushed meanwhile', async
   ])
 })
 
+it('knows a save again whose answer got lost, and goes on from it', async () => {
+  const lost = () => Promise.reject(new Error('The site does not answer'))
+  start({ invoiceId: 'SINV/7' })
+  await screen.findByLabelText('Oak desk quantity')
+  type('Invoice notes', 'Ring ')
+  server.save = lost
+  await press('Save changes')
+  await screen.findByText('The site does not answer')
+
+  // It was stored all the same, but only after the page had looked.
+  type('Oak desk quantity', '3')
+  server.draft = () => draft({ modified: 'version 2', remarks: 'Ring' })
+  server.save = () => {
+    if (asked('update_sales_invoice').length > 2)
+      server.draft = () =>
+        draft({ modified: 'version 3', remarks: 'Ring', items: [{ ...draft().items[0], quantity: 3 }] })
+    return lost()
+  }
+  await press('Save changes')
+  await waitFor(() => expect(pathname()).toBe('/sales/SINV%2F7'))
+  const versions = asked('update_sales_invoice').map(sent => (sent as Answer).modified)
+  expect(versions).toEqual(['version 1', 'version 1', 'version 2'])
+})
+
+it('keeps what was typed when somebody else has changed the draft, and offers the newer version', async () => {
+  start({ invoiceId: 'SINV/7' })
+  await screen.findByLabelText('Oak desk quantity')
+  type('Oak desk quantity', '3')
+  server.save = () => Promise.reject(new Error('Document has been modified'))
+  // The notes that were cleared here stand there.
+  server.draft = () => draft({ modified: 'version 2', remarks: 'by Bo', items: [{ ...draft().items[0], quantity: 3 }] })
+  await press('Save changes')
+  await screen.findByText(/^Somebody else has changed this draft/)
+  expect([control('Oak desk quantity').value, notes()]).toEqual(['3', ''])
+  await press('Open the newer version')
+  expect(notes()).toBe('by Bo')
+  server.save = () => ({ id: 'SINV/7' })
+  await maySave('Save changes')
+  await press('Save changes')
+  await waitFor(() => expect(pathname()).toBe('/sales/SINV%2F7'))
+  expect(asked('update_sales_invoice').at(-1)).toMatchObject({ modified: 'version 2' })
+})
+
 it('moves the due date along with a later invoice date, but not for good while one is typed', async () => {
   start({ invoiceId: 'SINV/7' })
   await screen.findByLabelText('Oak desk quantity')

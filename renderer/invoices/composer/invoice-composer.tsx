@@ -16,6 +16,7 @@ import {
   TextArea,
   useOneRun,
 } from '../../kit/index.ts'
+import { readAgain } from '../../record-frame/index.ts'
 import {
   navigate,
   pathSegment,
@@ -27,13 +28,13 @@ import {
 import {
   createInvoice,
   type OptionsRequest,
-  updateInvoice,
   useFreshOptions,
   useInvoiceDraft,
   useInvoiceOptions,
   useInvoiceSaved,
 } from './composer-queries.ts'
 import { CustomerCard } from './customer-card.tsx'
+import { useDraftChanges } from './draft-changes.ts'
 import { addItem, areLinesValid, draftTotals } from './draft-lines.ts'
 import {
   cleared,
@@ -43,6 +44,7 @@ import {
   isLocationLost,
   locationChoices,
   newInvoice,
+  type SalesInvoiceDraft,
   type SalesInvoiceOptions,
   sentInvoice,
   withOptions,
@@ -68,10 +70,11 @@ export const SalesInvoiceComposer = ({
   // The draft fills the form once; its version then stays the one that was changed.
   const stored = useInvoiceDraft(invoiceId)
   const [loaded, setLoaded] = useState<{ modified: string }>()
-  if (!loaded && stored.settled && stored.draft) {
-    setLoaded({ modified: stored.draft.modified })
-    setForm(invoiceOfDraft(stored.draft))
+  const load = (draft: SalesInvoiceDraft) => {
+    setLoaded({ modified: draft.modified })
+    setForm(invoiceOfDraft(draft))
   }
+  if (!loaded && stored.settled && stored.draft) load(stored.draft)
 
   const [customerSearch, setCustomerSearch] = useState('')
   const [productSearch, setProductSearch] = useState('')
@@ -116,10 +119,11 @@ export const SalesInvoiceComposer = ({
   const readFreshOptions = useFreshOptions()
   const tellSaved = useInvoiceSaved()
   const saving = useOneRun('The invoice draft could not be saved')
+  const { saveChanges, newer, forgetNewer } = useDraftChanges(invoiceId ?? '', () => readAgain(stored))
   const write = async (): Promise<string | undefined> => {
     if (!isNew) {
       if (!mayEdit || !loaded) throw new Error('Edit permission is no longer available for this draft.')
-      return (await updateInvoice(invoiceId, loaded.modified, sentInvoice(form, true))).id
+      return saveChanges(form, loaded.modified)
     }
     const fresh = await readFreshOptions(request)
     if (!isAnswerTo(fresh, form) || fresh.canCreate !== true) {
@@ -189,7 +193,26 @@ export const SalesInvoiceComposer = ({
       </ComposerToolbar>
       <ComposerNotices>
         {saving.failure && (
-          <Notice tone="danger" dismissLabel="Dismiss error" onDismiss={saving.forget}>
+          <Notice
+            tone="danger"
+            action={
+              newer && (
+                <Button
+                  variant="text"
+                  size="small"
+                  onClick={() => {
+                    load(newer)
+                    forgetNewer()
+                    saving.forget()
+                  }}
+                >
+                  Open the newer version
+                </Button>
+              )
+            }
+            dismissLabel="Dismiss error"
+            onDismiss={saving.forget}
+          >
             {saving.failure}
           </Notice>
         )}

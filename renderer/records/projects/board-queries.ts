@@ -4,8 +4,13 @@ import { useInfiniteQuery, useQueryClient } from '@tanstack/react-query'
 import { useCallback, useState } from 'react'
 import { messageOf, useOneRun } from '../../kit/index.ts'
 import { readBusiness, refreshAfter, writeBusiness } from '../../shell/index.ts'
-import { type ProjectTask, projectTaskBoardResponse, taskPageSize } from './project-workspace.ts'
-import { mayMove, mutableBoardStatuses } from './task-board.ts'
+import {
+  type ProjectTask,
+  type ProjectWorkspacePage,
+  projectTaskBoardResponse,
+  taskPageSize,
+} from './project-workspace.ts'
+import { boardOf, mayMove, mutableBoardStatuses } from './task-board.ts'
 
 export const useTaskBoard = (project: string) =>
   useInfiniteQuery({
@@ -20,13 +25,22 @@ export const useTaskBoard = (project: string) =>
     getNextPageParam: ({ hasMore, taskPage }) => (hasMore ? taskPage + 1 : undefined),
   })
 
+/** What a failed move has come to, by the task as the board has it now. A move whose answer got lost is one. */
+const problemAfter = (failure: string, task: ProjectTask, status: string, now: ProjectTask | undefined): string => {
+  if (now?.status === status) return ''
+  if (!now || now.modified === task.modified) return failure
+  return 'Somebody else has changed this task. The board shows it as it is now; move it again if you still want to.'
+}
+
 /**
  * Moves one task at a time to another column. The board shows what the server says: nothing moves before its tasks have
  * been read again.
  */
 export const useStatusChange = (
   project: string,
-  reread: (how: { cancelRefetch: boolean }) => Promise<{ isError: boolean }>,
+  reread: (how: {
+    cancelRefetch: boolean
+  }) => Promise<{ isError: boolean; data?: { pages: ProjectWorkspacePage[] } | undefined }>,
 ) => {
   const client = useQueryClient()
   const { running, run } = useOneRun('')
@@ -39,13 +53,19 @@ export const useStatusChange = (
       void run(async () => {
         setChangingTask(task.id)
         setProblem('')
+        let failure = ''
         try {
           await writeBusiness('set_project_task_status', { project, name: task.id, status, modified: task.modified })
         } catch (reason) {
-          setProblem(messageOf(reason, 'The task status could not be updated.'))
+          failure = messageOf(reason, 'The task status could not be updated.')
         }
         const refreshed = refreshAfter(client, 'projects')
-        if ((await reread({ cancelRefetch: false })).isError) {
+        const { isError, data } = await reread({ cancelRefetch: false })
+        if (failure && !isError) {
+          const now = boardOf(data?.pages ?? []).tasks.find(({ id }) => id === task.id)
+          setProblem(problemAfter(failure, task, status, now))
+        }
+        if (isError) {
           setProblem(
             'The task status result could not be confirmed because the board did not refresh. Refresh the board before trying again.',
           )

@@ -142,6 +142,24 @@ it('says why a task was not moved, or that nobody knows', async () => {
   await waitFor(() => expect(column('Done').textContent).toContain('Task 1'))
 })
 
+it.each<[string, Partial<ProjectTask>, string | null]>([
+  ['its answer got lost', { status: 'Completed', modified: 'later' }, null],
+  ['somebody else was faster', { status: 'Working', modified: 'later' }, 'Somebody else has changed this task.'],
+  ['it never arrived', {}, 'The line is cut.'],
+])('tells what became of a move when %s', async (_, stored, problem) => {
+  pages = () => page()
+  change = () => {
+    pages = () => page({ tasks: [task('1', stored)] })
+    return Promise.reject(new Error('The line is cut.'))
+  }
+  show()
+  await choose('1', 'Done')
+  await waitFor(async () => expect((await status('1')).disabled).toBe(false))
+  const alert = screen.queryByRole('alert')
+  if (problem === null) expect(alert).toBeNull()
+  else expect(alert?.textContent).toContain(problem)
+})
+
 it.each<[string, Partial<ProjectTask>]>([
   ['no right', { canUpdateStatus: undefined }],
   ['no version', { modified: undefined }],

@@ -1,0 +1,41 @@
+// How the changes of a stored draft are saved. Its server takes them for the newest version alone, and a save whose
+// answer got lost has made a newer one itself.
+
+import { useRef, useState } from 'react'
+import { holds } from '../../../shared/same-values.ts'
+import { updateInvoice } from './composer-queries.ts'
+import { type InvoiceForm, invoiceOfDraft, type SalesInvoiceDraft, sentInvoice } from './invoice-form.ts'
+
+const isOpen = (sent: unknown): boolean => sent === undefined
+
+const valuesOf = (form: InvoiceForm) => ({ ...sentInvoice(form, false), taxesAndCharges: form.taxTemplate })
+
+const isStored = (draft: SalesInvoiceDraft, form: InvoiceForm): boolean =>
+  holds(valuesOf(invoiceOfDraft(draft)), valuesOf(form), isOpen)
+
+/** `reread` gives the draft as it is stored now. */
+export const useDraftChanges = (id: string, reread: () => Promise<SalesInvoiceDraft | undefined>) => {
+  /** What was sent and perhaps stored. */
+  const unanswered = useRef<InvoiceForm[]>([])
+  /** Somebody else's version, which stands against what was typed. */
+  const [newer, setNewer] = useState<SalesInvoiceDraft>()
+
+  const saveChanges = async (form: InvoiceForm, version: string): Promise<string> => {
+    setNewer(undefined)
+    try {
+      return (await updateInvoice(id, version, sentInvoice(form, true))).id
+    } catch (failure) {
+      // Whoever can't read it either learns what went wrong with the save.
+      const stored = await reread().catch(() => undefined)
+      if (!stored || stored.modified === version) {
+        unanswered.current.push(form)
+        throw failure
+      }
+      if (isStored(stored, form)) return stored.name
+      if (unanswered.current.some(earlier => isStored(stored, earlier))) return saveChanges(form, stored.modified)
+      setNewer(stored)
+      throw new Error('Somebody else has changed this draft. What you typed is still here, but it is not saved.')
+    }
+  }
+  return { saveChanges, newer, forgetNewer: () => setNewer(undefined) }
+}
