@@ -1,9 +1,9 @@
 // Which page a path shows to the signed-in account.
 
 import type { ReactElement } from 'react'
-import { type ContactKind, mayWriteContacts } from '../../shared/contact-access.ts'
+import { mayOpenAnyArea } from '../../shared/area-access.ts'
+import type { ContactKind } from '../../shared/contact-access.ts'
 import type { RendererSession } from '../../shared/session.ts'
-import { PageLoader } from '../kit/index.ts'
 import type { FilesAccess } from '../shell/index.ts'
 import {
   chatOfPath,
@@ -17,50 +17,19 @@ import {
   matchReleaseSalesInvoiceComposerRoute,
   navigate,
   recordLists,
-  releaseCapabilitiesForBackend,
-  releaseContactAccess,
-  releaseDashboardAccess,
   releaseDetailAccess,
-  releaseExpenseAccess,
-  releaseInventoryAccess,
-  releaseProjectAccess,
-  releasePurchaseAccess,
-  releaseSalesAccess,
-  releaseSettingsAccess,
-  releaseWalletAccess,
-  rememberedVynAiChat,
-  sessionHintsVynAi,
-  vynAiAccountScope,
 } from '../shell/index.ts'
+import { chatPage, pageAt, type Workspace } from './page-table.tsx'
 import {
-  ActivityPage,
-  BackgroundAiSettingsPage,
-  CommunicationHistory,
-  CompanyListPage,
   ContactComposer,
-  ContactListPage,
-  DashboardPage,
   ExpenseComposer,
-  ExpenseListPage,
-  FilesPage,
-  FilesUnavailablePage,
-  NativeApprovalsPage,
   ProductComposer,
-  ProductListPage,
-  ProductsSoldReportPage,
-  ProjectListPage,
   ProjectTaskBoardPage,
-  PurchaseInvoicesPage,
   ReadOnlyRecordDetail,
   SalesInvoiceComposer,
-  SalesInvoicesPage,
-  SalesPersonPerformancePage,
-  VynAiConnectionsPage,
-  VynAiCustomizationsPage,
-  VynAiPage,
   type VynAiPageProps,
-  WalletListPage,
 } from './pages.tsx'
+import { rightsOf } from './rights.ts'
 import { NoReleasedWorkspace } from './state-screens.tsx'
 
 export interface WorkspaceRequest {
@@ -78,106 +47,12 @@ type WorkspaceView =
   /** A record stands over its `list` in a drawer, or takes its place until it is closed. */
   | { kind: 'page'; page: ReactElement; list?: ReactElement; fullPage?: boolean }
 
-/** What the account may open, worked out once for all routes. */
-const workspaceOf = (request: WorkspaceRequest) => {
-  const { session } = request
-  const { permissions, backend } = session
-  const contacts = releaseContactAccess(session)
-  const can = releaseCapabilitiesForBackend(backend)
-  return {
-    ...request,
-    can,
-    hinted: sessionHintsVynAi(session),
-    dashboard: releaseDashboardAccess(session),
-    sales: releaseSalesAccess(session),
-    purchases: releasePurchaseAccess(session),
-    expenses: releaseExpenseAccess(session),
-    projects: releaseProjectAccess(session),
-    wallet: releaseWalletAccess(session),
-    settings: releaseSettingsAccess(session),
-    inventory: releaseInventoryAccess(session),
-    contacts,
-    contactsCreate: can.contactsCreate && mayWriteContacts(permissions),
-    contactsEdit: can.contactsEdit && mayWriteContacts(permissions),
-    contactLanding: (contacts.customers && '/contacts/customers') || (contacts.suppliers && '/contacts/suppliers'),
-  }
-}
-type Workspace = ReturnType<typeof workspaceOf>
-
 /** False stands for a page that the account does not have. */
 type Page = ReactElement | false
 
-const landings: Record<string, (workspace: Workspace) => string | false> = {
-  '/sales': ({ sales }) => sales && '/sales/invoices',
-  '/purchases': ({ purchases }) => purchases && '/purchases/invoices',
-  '/inventory': ({ inventory }) => inventory.directory && '/inventory/products',
-  '/contacts': ({ contactLanding }) => contactLanding,
-}
-
-const chatPage = ({ hinted, session, assistant }: Workspace, chatId: number | null): Page =>
-  hinted && <VynAiPage key={vynAiAccountScope(session)} initialChatId={chatId ?? undefined} {...assistant} />
-
-const filesPage = ({ filesAccess }: Workspace): Page => {
-  if (!filesAccess.resolved) return <PageLoader />
-  if (filesAccess.enabled) return <FilesPage canWrite={filesAccess.write} />
-  return filesAccess.reason !== '' && <FilesUnavailablePage reason={filesAccess.reason} />
-}
-
-const productRights = ({ can }: Workspace) => ({
-  allowExport: true,
-  canEdit: can.inventoryProductsEdit,
-  canDelete: can.inventoryProductsDelete,
-  canArchive: can.inventoryProductsArchive,
-})
-
-const supplierRights = ({ can, contactsEdit }: Workspace) => ({
-  canEdit: contactsEdit,
-  canDelete: can.contactsDelete,
-  canArchive: can.suppliersArchive,
-})
-
-const pages: Record<string, (workspace: Workspace) => Page> = {
-  '/': ({ dashboard }) => dashboard && <DashboardPage />,
-  '/vyn-ai': workspace => chatPage(workspace, rememberedVynAiChat(workspace.session)),
-  '/outbox': ({ hinted }) => hinted && <CommunicationHistory initialKind="outbox" />,
-  '/vyn-ai/customizations': ({ hinted }) => hinted && <VynAiCustomizationsPage />,
-  '/settings/connections': ({ hinted }) => hinted && <VynAiConnectionsPage />,
-  '/settings/background-ai': ({ hinted }) => hinted && <BackgroundAiSettingsPage />,
-  '/native-approvals': ({ session }) => session.backend === 'erpnext' && <NativeApprovalsPage />,
-  '/activity': ({ dashboard, can }) => dashboard && can.activity && <ActivityPage />,
-  '/sales/invoices': ({ sales, can }) =>
-    sales && <SalesInvoicesPage canCreate={can.salesInvoiceCreate} allowOutput={can.salesInvoiceOutput} />,
-  '/sales/reports/products': ({ sales, can }) => sales && can.salesReports && <ProductsSoldReportPage />,
-  '/sales/reports/salespeople': ({ sales, can }) => sales && can.salesReports && <SalesPersonPerformancePage />,
-  '/purchases/invoices': ({ purchases, can }) =>
-    purchases && <PurchaseInvoicesPage allowOutput={can.purchaseInvoiceOutput} />,
-  '/inventory/products': workspace =>
-    workspace.inventory.directory && (
-      <ProductListPage canCreate={workspace.can.inventoryProductsCreate} {...productRights(workspace)} />
-    ),
-  '/inventory/products/archive': workspace =>
-    workspace.inventory.directory && <ProductListPage archived {...productRights(workspace)} />,
-  '/expenses': ({ expenses, can }) => expenses && <ExpenseListPage allowDraftActions={can.expensesDrafts} />,
-  '/projects': ({ projects }) => projects && <ProjectListPage />,
-  '/wallet': ({ wallet }) => wallet && <WalletListPage />,
-  '/settings': ({ settings }) => settings && <CompanyListPage />,
-  '/files': filesPage,
-  '/contacts/customers': ({ contacts, sales, can, contactsCreate, contactsEdit }) =>
-    contacts.customers && (
-      <ContactListPage
-        kind="customer"
-        canCreate={contactsCreate}
-        canEdit={contactsEdit}
-        canAddToInvoice={sales && can.salesInvoiceCreate}
-        canDelete={can.contactsDelete}
-      />
-    ),
-  '/contacts/suppliers': workspace =>
-    workspace.contacts.suppliers && (
-      <ContactListPage kind="supplier" canCreate={workspace.contactsCreate} {...supplierRights(workspace)} />
-    ),
-  '/contacts/suppliers/archive': workspace =>
-    workspace.contacts.suppliers && <ContactListPage kind="supplier" archived {...supplierRights(workspace)} />,
+const ownPage = (path: string, workspace: Workspace): Page => {
+  const page = pageAt(path)
+  return page !== undefined && 'draw' in page && page.opens(workspace) && page.draw(workspace)
 }
 
 const kindAccess = ({ contacts }: Workspace, kind: ContactKind) => contacts[`${kind}s`]
@@ -252,7 +127,7 @@ const editors = [contactEditor, salesInvoiceEditor, productEditor, expenseEditor
 const withList = (workspace: Workspace, list: string, fullPage: boolean, page: ReactElement): WorkspaceView => ({
   kind: 'page',
   page,
-  list: pages[list]?.(workspace) || undefined,
+  list: ownPage(list, workspace) || undefined,
   fullPage,
 })
 
@@ -309,7 +184,7 @@ const recordDetail = (path: string, workspace: Workspace): WorkspaceView | null 
 /** The chat, the editor or the task board that a path names. */
 const patternPage = (path: string, workspace: Workspace): Page => {
   const chatId = chatOfPath(path)
-  if (chatId !== null) return chatPage(workspace, chatId)
+  if (chatId !== null) return workspace.hinted && chatPage(workspace, chatId)
   for (const editor of editors) {
     const page = editor(path, workspace)
     if (page) return page
@@ -321,7 +196,7 @@ const patternPage = (path: string, workspace: Workspace): Page => {
 const fallback = (path: string, workspace: Workspace): string | false =>
   (path.startsWith('/sales/') && workspace.sales && '/sales/invoices') ||
   (workspace.dashboard && '/') ||
-  workspace.contactLanding ||
+  (workspace.contacts.directory && workspace.contactList) ||
   (workspace.inventory.directory && '/inventory/products') ||
   (workspace.projects && '/projects') ||
   (workspace.wallet && '/wallet') ||
@@ -332,14 +207,12 @@ const fallback = (path: string, workspace: Workspace): string | false =>
  * live on while a path gives them other props; those of one record are keyed by it.
  */
 export const workspaceRoutes = (request: WorkspaceRequest): WorkspaceView => {
-  const { path, session, onLogout } = request
+  const { path, session, filesAccess, assistant, onLogout } = request
   const { fullName } = session.user
-  const workspace = workspaceOf(request)
-  const { dashboard, sales, purchases, expenses, projects, wallet, settings, inventory, contacts, hinted } = workspace
+  const workspace: Workspace = { ...rightsOf(session, filesAccess), session, assistant }
 
-  const nativeApprovals = session.backend === 'erpnext'
-  const areas = [dashboard, sales, purchases, expenses, projects, wallet, settings, inventory.directory]
-  const released = hinted || contacts.directory || areas.includes(true)
+  const nativeApprovals = workspace.approvals
+  const released = workspace.hinted || mayOpenAnyArea(session)
   if (!released && !(nativeApprovals && path === '/native-approvals')) {
     return {
       kind: 'alone',
@@ -347,10 +220,12 @@ export const workspaceRoutes = (request: WorkspaceRequest): WorkspaceView => {
     }
   }
 
-  const landing = landings[path]?.(workspace)
-  if (landing) return { kind: 'redirect', to: landing }
+  const section = pageAt(path)
+  if (section && 'leadsTo' in section && section.opens(workspace)) {
+    return { kind: 'redirect', to: section.leadsTo(workspace) }
+  }
 
-  const page = pages[path]?.(workspace) || patternPage(path, workspace)
+  const page = ownPage(path, workspace) || patternPage(path, workspace)
   if (page) return { kind: 'page', page }
 
   const detail = contactDetail(path, workspace) ?? recordDetail(path, workspace)

@@ -3,7 +3,12 @@ import { noRights } from '../../shared/area-access.ts'
 import type { DashboardSnapshot } from '../../shared/dashboard.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { formatDashboardMoney, resolveCurrency } from '../kit/index.ts'
-import { isReleaseRoute, releaseCapabilitiesForBackend, releaseExpenseAccess } from '../shell/index.ts'
+import {
+  releaseCapabilitiesForBackend,
+  releaseExpenseAccess,
+  releasePurchaseAccess,
+  releaseSalesAccess,
+} from '../shell/index.ts'
 import { formatCompactMoney, percent } from './amounts.ts'
 import { CashflowPanel, type CashflowView } from './cashflow-panel.tsx'
 import styles from './dashboard.module.css'
@@ -49,7 +54,7 @@ export const DashboardLayout = ({
   const period = selectedPeriodLabel(filters.from, filters.to)
   const before = previousPeriodLabel(filters.from, filters.to)
   const comparison = before && `vs ${before}`
-  const opensPurchases = isReleaseRoute('/purchases/invoices', account)
+  const opensPurchases = releasePurchaseAccess(account)
 
   const compact = (value: number) => formatCompactMoney(value, currency)
   const money = (value: number) => formatDashboardMoney(value, currency)
@@ -180,7 +185,7 @@ export const DashboardLayout = ({
           />
         </div>
         <div className={styles.column}>
-          <InvoicePayments {...payments} opens={isReleaseRoute('/sales/invoices', account)} />
+          <InvoicePayments {...payments} opens={releaseSalesAccess(account)} />
           <ExpensePayments {...payments} opens={releaseExpenseAccess(account)} />
           <PurchasePayments {...payments} opens={opensPurchases} />
           <TrendingProducts

@@ -4,7 +4,7 @@ import { EmptyState, ErrorState, Notice, PageLoader, ReadNotice, RetryButton, Sp
 import {
   dashboardFiltersForBackend,
   dashboardNeedsCompany,
-  isReleaseRoute,
+  releasePurchaseAccess,
   useAppStore,
   vynAiAccountScope,
 } from '../shell/index.ts'
@@ -34,7 +34,7 @@ export const DashboardPage = () => {
     )
   }
   if (error || !result) {
-    const includePurchases = isReleaseRoute('/purchases/invoices', session ?? noRights)
+    const includePurchases = releasePurchaseAccess(session ?? noRights)
     return (
       <div className={styles.page}>
         <DashboardPulseShell

@@ -22,7 +22,7 @@ export const releaseContactAccess = ({ permissions }: AccountRights): ContactAcc
     ? contactAccess(permissions)
     : { directory: false, customers: false, suppliers: false }
 
-interface InventoryAccess {
+export interface InventoryAccess {
   directory: boolean
   /** The stock history of a product. */
   history: boolean

@@ -2,7 +2,8 @@
 //
 // - Pages live in feature folders beside this one. renderer/app stands above them all: it knows the pages and the frame
 //   around them. scripts/check-imports.mjs holds the features' order; each imports only those before it.
-// - A page takes its place in app/pages.tsx, and app/workspace-routes.tsx gives it what the account may do.
+// - A page is loaded by app/pages.tsx and has one row in app/page-table.tsx: its path, who may open it, what it is given,
+//   its heading and its place in the sidebar.
 // - It reads with `readBusiness`, under keys whose beginnings cache-scopes.ts names: then it stays fresh.
 // - Ids enter paths through `pathSegment`. Whether a record's path opens for the account, `isReleaseRoute` tells.
 

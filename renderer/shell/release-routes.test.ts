@@ -59,10 +59,8 @@ it('opens the stock history only together with the products', () => {
 const long = (length: number) => 'x'.repeat(length)
 
 it.each([
-  ['/', ['dashboard'], true],
-  ['/sales/invoices', ['sales'], false],
-  ['/sales/invoices', ['sales', 'dashboard'], true],
-  ['/files', [], true],
+  ['/sales/S-1', ['sales'], false],
+  ['/sales/S-1', ['sales', 'dashboard'], true],
   ['/contacts/customer/new', ['customers'], true],
   ['/contacts/customer/NEW', ['customers'], false],
   ['/contacts/customer/C-1/full', ['customers'], true],
@@ -70,7 +68,6 @@ it.each([
   ['/inventory/I-1/full', everyPermission, true],
   ['/sales/S-1/full', everyPermission, false],
   ['/sales/reports', everyPermission, false],
-  ['/sales/reports/salespeople', everyPermission, true],
   ['/sales/new/customer/new', everyPermission, false],
   ['/projects/P-1/tasks', ['projects'], true],
   ['/wallet/Transactions', everyPermission, false],
@@ -90,8 +87,15 @@ it.each([
 
 it('opens to an account without a company what belongs to none', () => {
   const account = { permissions: everyPermission, companies: [] }
-  const paths = ['/', '/sales/S-1', '/expenses', '/settings', '/inventory/products', '/wallet', '/contacts']
-  expect(paths.filter(path => isReleaseRoute(path, account))).toEqual(['/inventory/products', '/wallet', '/contacts'])
+  const paths = [
+    '/sales/S-1',
+    '/expenses/new',
+    '/settings/Acme',
+    '/inventory/I-1',
+    '/wallet/P-1',
+    '/projects/P-1/tasks',
+  ]
+  expect(paths.filter(path => isReleaseRoute(path, account))).toEqual(paths.slice(3))
 })
 
 it('reads what a path names', () => {

@@ -1,4 +1,4 @@
-// The paths that name a record or an editor, and which paths an account may open.
+// The paths that name a record or an editor, and which of them an account may open.
 
 import type { AccountRights } from '../../shared/area-access.ts'
 import { type ContactKind, contactKinds } from '../../shared/contact-access.ts'
@@ -7,15 +7,11 @@ import {
   type DetailDomain,
   detailDomains,
   releaseContactAccess,
-  releaseDashboardAccess,
   releaseDetailAccess,
   releaseExpenseAccess,
   releaseInventoryAccess,
   releaseProjectAccess,
-  releasePurchaseAccess,
   releaseSalesAccess,
-  releaseSettingsAccess,
-  releaseWalletAccess,
 } from './access-rules.ts'
 import { idOfSegment, pathSegment } from './paths.ts'
 import { type BuildCapability, releaseCapabilities } from './release-capabilities.ts'
@@ -154,32 +150,6 @@ export const matchReleaseDetailRoute = (path: string): DetailRoute | null => {
   return { domain, encodedId: found.id, fullPage }
 }
 
-const pages: Record<string, { feature: BuildCapability; access?: (account: AccountRights) => boolean }> = {
-  '/': { feature: 'dashboard', access: releaseDashboardAccess },
-  '/activity': { feature: 'activity', access: releaseDashboardAccess },
-  '/files': { feature: 'files' },
-  '/sales': { feature: 'salesInvoiceList', access: releaseSalesAccess },
-  '/sales/invoices': { feature: 'salesInvoiceList', access: releaseSalesAccess },
-  '/sales/reports/products': { feature: 'salesReports', access: releaseSalesAccess },
-  '/sales/reports/salespeople': { feature: 'salesReports', access: releaseSalesAccess },
-  '/purchases': { feature: 'purchasesReadOnly', access: releasePurchaseAccess },
-  '/purchases/invoices': { feature: 'purchasesReadOnly', access: releasePurchaseAccess },
-  '/inventory': { feature: 'inventoryReadOnly', access: held => releaseInventoryAccess(held).directory },
-  '/inventory/products': { feature: 'inventoryReadOnly', access: held => releaseInventoryAccess(held).directory },
-  '/inventory/products/archive': {
-    feature: 'inventoryReadOnly',
-    access: held => releaseInventoryAccess(held).directory,
-  },
-  '/expenses': { feature: 'expensesReadOnly', access: releaseExpenseAccess },
-  '/projects': { feature: 'projectsReadOnly', access: releaseProjectAccess },
-  '/wallet': { feature: 'walletReadOnly', access: releaseWalletAccess },
-  '/settings': { feature: 'settingsReadOnly', access: releaseSettingsAccess },
-  '/contacts': { feature: 'contactsReadOnly', access: held => releaseContactAccess(held).directory },
-  '/contacts/customers': { feature: 'contactsReadOnly', access: held => releaseContactAccess(held).customers },
-  '/contacts/suppliers': { feature: 'contactsReadOnly', access: held => releaseContactAccess(held).suppliers },
-  '/contacts/suppliers/archive': { feature: 'contactsReadOnly', access: held => releaseContactAccess(held).suppliers },
-}
-
 const kindAccess = (kind: ContactKind) => (account: AccountRights) =>
   releaseContactAccess(account)[kind === 'customer' ? 'customers' : 'suppliers']
 
@@ -198,10 +168,11 @@ const patternAccess = (path: string): ((account: AccountRights) => boolean) | nu
   return matchReleaseProjectTaskBoardRoute(path) && releaseProjectAccess
 }
 
-/** Whether a path is a page of this build and, for an account, whether it may open it. */
+/**
+ * Whether a path names a record or an editor that this build has and, for an account, whether it may open it. Of pages
+ * with a path of their own only the application's table of pages knows.
+ */
 export const isReleaseRoute = (path: string, account?: AccountRights): boolean => {
-  const page = Object.hasOwn(pages, path) ? pages[path] : undefined
-  if (page) return releaseCapabilities[page.feature] && (!account || !page.access || page.access(account))
   const access = patternAccess(path)
   return access !== null && (!account || access(account))
 }

@@ -3,11 +3,15 @@ import type { RendererSession } from '../../../shared/session.ts'
 import { eventQueryKeys, scopeToQueries } from '../../shell/cache-scopes.ts'
 import { avatarUrl, displayName, initialFrom, initialsFrom } from '../../shell/index.ts'
 import { erpnextSession, vynSession } from '../../shell/sessions.fixture.ts'
+import { navigationEntries } from '../page-table.tsx'
+import { rightsOf } from '../rights.ts'
 import { isActivePath } from './nav-link.tsx'
-import { navigationEntries, paletteActions } from './navigation.ts'
 import { pageBehind, pageHeading } from './page-places.ts'
+import { paletteActions } from './palette-actions.ts'
 
-const labels = (session: RendererSession) => navigationEntries(session, true).map(({ label }) => label)
+const rights = (session: RendererSession) =>
+  rightsOf(session, { enabled: true, write: true, resolved: true, reason: '' })
+const labels = (session: RendererSession) => navigationEntries(rights(session)).map(({ label }) => label)
 
 describe('navigation', () => {
   it('offers each back end what it has', () => {
@@ -17,7 +21,8 @@ describe('navigation', () => {
     expect(labels(erpnextSession()).join(' ')).toBe(all)
     expect(labels(vynSession())).toEqual(all.split(' ').filter(label => !withoutVyn.includes(label)))
     expect(labels(erpnextSession({ permissions: [], vynAiAvailable: undefined }))).toEqual(['Files', 'Approvals'])
-    const created = (session: RendererSession) => paletteActions(session, () => undefined).map(({ label }) => label)
+    const created = (session: RendererSession) =>
+      paletteActions(rights(session), () => undefined).map(({ label }) => label)
     expect(created(vynSession())).toEqual(['New sales invoice', 'New product', 'New Vyn AI chat'])
     expect(created(erpnextSession())).toHaveLength(6)
     expect(created(erpnextSession({ permissions: ['contacts'], vynAiAvailable: undefined }))).toEqual([])
@@ -27,7 +32,7 @@ describe('navigation', () => {
     [['suppliers'], '/contacts/suppliers'],
     [['contacts'], '/contacts/customers'],
   ])('leads with %j to %s', (permissions, path) => {
-    const entries = navigationEntries(erpnextSession({ permissions }), true)
+    const entries = navigationEntries(rights(erpnextSession({ permissions })))
     expect(entries.find(({ label }) => label === 'Contacts')?.to).toBe(path)
   })
 
@@ -39,7 +44,7 @@ describe('navigation', () => {
     ['/settings/connections', 'Settings'],
     ['/salesman', ''],
   ])('marks at %s: %s', (path, label) => {
-    const marked = navigationEntries(erpnextSession(), true).filter(entry => isActivePath(path, entry))
+    const marked = navigationEntries(rights(erpnextSession())).filter(entry => isActivePath(path, entry))
     expect(marked.map(entry => entry.label).join()).toBe(label)
   })
 })

@@ -14,11 +14,13 @@ import {
   useShortcut,
 } from '../../shell/index.ts'
 import { CommandPalette } from '../command-palette.tsx'
+import { navigationEntries } from '../page-table.tsx'
+import { rightsOf } from '../rights.ts'
 import { GlobalSearch } from '../search/global-search.tsx'
 import { DecisionOutcome } from './decision-outcome.tsx'
 import { useNarrowWindow } from './narrow-window.ts'
-import { navigationEntries, paletteActions } from './navigation.ts'
 import { isAssistantPath, listOfRecord, pageBehind, pageHeading } from './page-places.ts'
+import { paletteActions } from './palette-actions.ts'
 import styles from './shell.module.css'
 import { Sidebar } from './sidebar.tsx'
 import { TopBar } from './top-bar.tsx'
@@ -45,7 +47,7 @@ export const Shell = ({
 }) => {
   const { pathname: path } = useLocation()
   const collapsed = useAppStore(state => state.sidebarCollapsed)
-  const files = useFilesAccess().enabled
+  const rights = rightsOf(session, useFilesAccess())
   const narrow = useNarrowWindow()
   const [overlay, setOverlay] = useState<'search' | 'palette' | null>(null)
   const toggle = useRef<HTMLButtonElement>(null)
@@ -53,8 +55,8 @@ export const Shell = ({
 
   const hinted = sessionHintsVynAi(session)
   const { globalSearch } = releaseCapabilitiesForBackend(session.backend)
-  const entries = navigationEntries(session, files)
-  const actions = paletteActions(session, startChat)
+  const entries = navigationEntries(rights)
+  const actions = paletteActions(rights, startChat)
   const rail = collapsed || narrow
   const darwin = isDarwin()
 
