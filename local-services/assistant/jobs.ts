@@ -1,7 +1,7 @@
 // Work that the assistant comes back to until it is done.
 
 import type { AssistantConditions } from '../switches.ts'
-import { type Chats, now, sameOwner } from './chats.ts'
+import { type Chats, now } from './chats.ts'
 import type { Chat, Job, Owner } from './records.ts'
 import type { Watch } from './skill.ts'
 import { jobView } from './views.ts'
@@ -22,8 +22,9 @@ export class Jobs {
     private readonly conditions: AssistantConditions,
   ) {}
 
+  /** Those of a deleted chat are gone with it. */
   of(owner: Owner): Job[] {
-    return this.all.filter(job => sameOwner(job.chat.owner, owner)).toReversed()
+    return this.all.filter(({ chat }) => this.chats.find(owner, chat.id) === chat).toReversed()
   }
 
   start(chat: Chat, kind: keyof typeof SECONDS, watch: Watch, past?: string): Job {
