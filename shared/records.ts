@@ -52,7 +52,7 @@ export interface ContactSummary {
 
 export interface ContactPage extends RecordPage<ContactSummary> {
   currency: string
-  kind: ContactKind
+  kind?: ContactKind
 }
 
 export type RecordDomain =

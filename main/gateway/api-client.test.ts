@@ -40,7 +40,7 @@ const setUp = (answers: Answer[], options?: ApiClientOptions, meanwhile?: (clien
 
 const request = {
   method: 'GET',
-  path: '/api/method/orvanta.desktop_api.dashboard',
+  path: '/api/method/orvanta.desktop_api.lamps',
   params: { from: 'a b', to: null },
 } as const
 const rejected = { status: 417, body: { exc_type: 'server.exceptions.ValidationError' } }
@@ -51,7 +51,7 @@ describe('a request to a workspace', () => {
     expect(await client.request(request)).toBeNull()
     expect(sent[0]).toMatchObject({
       method: 'GET',
-      url: 'https://acme.test/api/method/orvanta.desktop_api.dashboard?from=a+b',
+      url: 'https://acme.test/api/method/orvanta.desktop_api.lamps?from=a+b',
       headers: { Authorization: 'Bearer first' },
     })
   })
@@ -120,7 +120,7 @@ describe('a request to a workspace', () => {
   it('tries the second route once after the known rejections', async () => {
     const { client, sent } = setUp([rejected, { body: { message: 7 } }])
     expect(await client.request(request)).toBe(7)
-    expect(sent[1]?.url).toContain('/api/v2/method/orvanta.desktop_api.dashboard')
+    expect(sent[1]?.url).toContain('/api/v2/method/orvanta.desktop_api.lamps')
 
     const again = setUp([rejected, { ...rejected, body: { ...rejected.body, message: 'No date' } }])
     await expect(again.client.request(request)).rejects.toThrow(new Error('No date'))

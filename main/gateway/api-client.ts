@@ -3,6 +3,7 @@ import type { DocumentPdfOptions } from '../../shared/document-pdf.ts'
 import type { VynShift } from '../../shared/shifts.ts'
 import type { PdfMethod } from '../core/index.ts'
 import { type DesktopSession, hasSameOutputIdentity, requestScope, SessionExpiredError } from '../identity/index.ts'
+import { readAnswer } from './answers.ts'
 import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } from './documents/index.ts'
 import type { DownloadedFile } from './downloaded-file.ts'
 import { versionTwoPath } from './erpnext-failure.ts'
@@ -68,10 +69,12 @@ export class ApiClient {
   async request(request: ApiRequest): Promise<unknown> {
     const expected = this.bound()
     if (expected.backend === 'vyn') return this.fenced(expected, () => this.vyn.request(request))
-    const ask = (one: ApiRequest) =>
-      this.onEitherRoute(expected, one.path, this.options.routeFallback !== false, path =>
+    const ask = async (one: ApiRequest) => {
+      const answer = await this.onEitherRoute(expected, one.path, this.options.routeFallback !== false, path =>
         this.boundSite().send({ ...one, path }),
       )
+      return readAnswer(one.path, answer, this.services.log)
+    }
     const creation = creationOf(request)
     if (!creation) return ask(request)
     const { told } = this.creations

@@ -68,7 +68,7 @@ const contactSummary: Shape<ContactSummary> = having({
 const contactPage: Shape<ContactPage> = having({
   ...pageOf(contactSummary).members,
   currency: words,
-  kind: oneOf(...contactKinds),
+  kind: maybe(oneOf(...contactKinds)),
 })
 
 /** What a new contact may consist of, and the choices for both kinds. */

@@ -11,7 +11,7 @@ export const twoYearsAfter = (date: string): string => {
   const month = end.getUTCMonth()
   end.setUTCFullYear(end.getUTCFullYear() + 2)
   if (end.getUTCMonth() !== month) end.setUTCDate(0)
-  return end.toISOString().slice(0, 10)
+  return end.getUTCFullYear() > 9999 ? '9999-12-31' : end.toISOString().slice(0, 10)
 }
 
 export const isWithinTwoYears = (from: string, to: string): boolean => from <= to && to <= twoYearsAfter(from)
