@@ -171,7 +171,7 @@ export class ErpNextSite {
   private payload(answer: HttpResponse): unknown {
     const body = answer.json()
     // A page of the site or of somebody in between, or an answer that broke off.
-    if (body === undefined) throw new UnknownOutcomeError(erpNextErrorMessage(undefined), 'unavailable')
+    if (body === undefined) throw new UnknownOutcomeError(erpNextErrorMessage(undefined))
     return unwrapPayload(body)
   }
 

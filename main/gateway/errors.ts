@@ -3,8 +3,8 @@
 import type { FailureKind } from '../../shared/failures.ts'
 
 /** What a business that answers like this means for the screens. `isOwn`: its own service has answered. */
-export const kindOfAnswer = (status: number | undefined, isOwn: boolean): FailureKind | undefined =>
-  isOwn && (status ?? 0) <= 500 ? undefined : 'unavailable'
+export const kindOfAnswer = (status: number | undefined, isOwn: boolean): FailureKind | null =>
+  isOwn && (status ?? 0) <= 500 ? null : 'unavailable'
 
 export class VynRequestError extends Error {
   override readonly name = 'VynRequestError'
@@ -12,7 +12,7 @@ export class VynRequestError extends Error {
     message: string,
     readonly status?: number,
     readonly code?: string,
-    readonly kind?: FailureKind,
+    readonly kind: FailureKind | null = null,
   ) {
     super(message)
   }
@@ -34,7 +34,7 @@ export class UnknownOutcomeError extends Error {
   override readonly name = 'UnknownOutcomeError'
   constructor(
     message: string,
-    readonly kind?: FailureKind,
+    readonly kind: FailureKind | null = 'unavailable',
   ) {
     super(message)
   }

@@ -76,7 +76,7 @@ describe('a request to the POS service', () => {
     [
       'a refusal in a success',
       { body: failed({ code: 'BUSY', message: ' Later ' }) },
-      { message: 'Later', code: 'BUSY', kind: undefined },
+      { message: 'Later', code: 'BUSY', kind: null },
     ],
     ['an ended session', { status: 401, body: failed({}) }, { name: 'SessionExpiredError' }],
     ['a firewall', { status: 401, body: '<html>' }, { name: 'VynRequestError', status: 401 }],
@@ -88,7 +88,7 @@ describe('a request to the POS service', () => {
     [
       'faults of the fields',
       { status: 422, body: failed({ message: 'Invalid', details: { name: null, price: [' ', 'must be positive'] } }) },
-      { message: 'must be positive', status: 422, kind: undefined },
+      { message: 'must be positive', status: 422, kind: null },
     ],
     [
       'a crash',
