@@ -26,7 +26,8 @@ const choose = async (page: Page, fieldName: string, name: string) => {
   await page.keyboard.press('Enter')
 }
 
-const money = (minor: number) => `AED ${(minor / 100).toLocaleString('en-US', { maximumFractionDigits: 0 })}`
+const money = (minor: number, digits = 2) =>
+  `AED ${(minor / 100).toLocaleString('en-US', { minimumFractionDigits: digits, maximumFractionDigits: digits })}`
 const estimate = (page: Page) => page.$eval('[aria-label="Draft estimate"] div:last-child > dd', one => one.textContent)
 
 it.each([
@@ -60,8 +61,8 @@ it.each([
   await choose(page, 'Select customer', customer.displayName)
   await choose(page, 'Add a product', product.name)
   await write(page, `${product.name} quantity`, '-55')
-  expect(await estimate(page)).toBe('AED 0')
-  await write(page, `${product.name} quantity`, '2.5')
+  expect(await estimate(page)).toBe('AED 0.00')
+  await write(page, `${product.name} quantity`, '2,5')
   await write(page, `${product.name} price`, '1234.5678')
   if (backend === 'erpnext') await write(page, 'Invoice discount', '7.5')
   await write(page, 'Invoice notes', 'Ring twice')
@@ -84,7 +85,7 @@ it.each([
     .locator(`::-p-aria(Open sales invoice ${id} for ${customer.displayName})`)
     .map(found => found.closest('[role=row]')?.textContent ?? '')
     .wait()
-  expect(row).toContain(money(sale.total))
+  expect(row).toContain(money(sale.total, 0))
 
   // A save whose answer gets lost is one.
   await go(page, `/sales/${id}/edit`)

@@ -59,10 +59,10 @@ export { useNextPageSentinel } from './next-page.ts'
 export { Notice } from './notice.tsx'
 export { NumberField } from './number-field.tsx'
 export {
-  amountFrom,
   currencyFractionDigits,
   fileSize,
   formatDashboardMoney,
+  formatDocumentMoney,
   formatLineCell,
   formatMoney,
   formatNumber,
@@ -75,6 +75,7 @@ export { EmptyState, ErrorState, PageLoader, StateView } from './page-states.tsx
 export { PickDialog } from './pick-dialog.tsx'
 export { Picture } from './picture.tsx'
 export { ProgressBar } from './progress.tsx'
+export { notNegative, type TypedNumber } from './read-number.ts'
 export { type Reading, ReadNotice, type ReadProblem, RetryButton, useReading } from './reading.tsx'
 export { RecordId } from './record-id.tsx'
 export {

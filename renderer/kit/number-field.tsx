@@ -1,45 +1,61 @@
-import { useLayoutEffect, useRef } from 'react'
+import { useState } from 'react'
 import { TextField, type TextFieldProps } from './field.tsx'
+import { readNumber, type TypedNumber } from './read-number.ts'
+
+const written = (value: TypedNumber): string => (Number.isNaN(value) ? '' : String(value))
+
+/** An empty field may stand for 0. */
+const isSame = (one: TypedNumber, other: TypedNumber): boolean =>
+  Number(one) === Number(other) || (Number.isNaN(one) && Number.isNaN(other))
 
 /**
- * A number, or none when it is empty. `onChange` gets the typed text and decides what number it makes; an emptied field
- * or a decimal point that still waits for its digits stay as they are until the field is left.
+ * A number, or none when it is empty. The text stays as it is typed until the field is left; one that is no number stays
+ * with the sentence that says so, and `onChange` gets NaN, with which nothing can be saved.
  */
 export const NumberField = ({
   value,
   onChange,
+  min = Number.NEGATIVE_INFINITY,
+  max = Number.POSITIVE_INFINITY,
+  error,
   ...rest
-}: Omit<TextFieldProps, 'value' | 'onChange' | 'ref' | 'type' | 'numeric'> & {
-  value: number | ''
-  onChange: (text: string) => void
+}: Omit<TextFieldProps, 'value' | 'onChange' | 'ref' | 'type' | 'numeric' | 'step' | 'min' | 'max'> & {
+  value: TypedNumber
+  onChange: (value: TypedNumber) => void
+  /** How far the arrow keys go. */
+  min?: number
+  max?: number
 }) => {
-  const input = useRef<HTMLInputElement>(null)
-
-  useLayoutEffect(() => {
-    const field = input.current
-    if (!field || field.validity.badInput) return
-    // Whoever types "0.05" into a field that is empty at 0 is not disturbed on the way.
-    // Whoever types "-55" must not end up with 5, as the first of its digits would be taken for a 0.
-    const differs =
-      field === document.activeElement
-        ? Number(field.value) !== Number(value) && !field.value.startsWith('-')
-        : field.value !== `${value}`
-    if (differs) field.value = String(value)
-  })
+  const [typed, setTyped] = useState<string>()
+  const read = typed === undefined ? undefined : readNumber(typed)
+  // Whoever types "0.05" into a field that is empty at 0 is not disturbed on the way.
+  // Whoever types "-55" must not end up with 5, as the first of its digits would be taken for a 0.
+  const stands = read !== undefined && (isSame(read.value, value) || Number(read.value) < 0)
+  const problem = stands ? read.problem : Number.isNaN(value) ? 'Enter a number.' : undefined
 
   return (
     <TextField
       {...rest}
-      ref={input}
-      type="number"
+      error={problem ?? error}
+      inputMode="decimal"
+      autoComplete="off"
+      role="spinbutton"
+      aria-valuenow={value === '' || Number.isNaN(value) ? undefined : value}
       numeric
-      defaultValue={value}
-      onChange={({ currentTarget }) => currentTarget.validity.badInput || onChange(currentTarget.value)}
-      onBlur={({ currentTarget }) => {
-        currentTarget.value = String(value)
+      value={stands ? typed : written(value)}
+      onChange={({ currentTarget }) => {
+        setTyped(currentTarget.value)
+        onChange(readNumber(currentTarget.value).value)
       }}
-      // Turning the wheel scrolls the page; it must not change an amount on the way.
-      onWheel={({ currentTarget }) => currentTarget.blur()}
+      onBlur={() => problem || setTyped(undefined)}
+      onKeyDown={event => {
+        const step = { ArrowUp: 1, ArrowDown: -1 }[event.key]
+        if (!step || rest.readOnly || Number.isNaN(value)) return
+        event.preventDefault()
+        setTyped(undefined)
+        const next = Number((Number(value) + step).toFixed(6))
+        if (next >= min && next <= max) onChange(next)
+      }}
     />
   )
 }

@@ -30,6 +30,10 @@ export const formatMoney = (
   return code ? `${code} ${amount}` : amount
 }
 
+/** An amount of one document, with its currency's decimals; none while a figure in it can't be read. */
+export const formatDocumentMoney = (value: number, currency: string): string =>
+  Number.isNaN(value) ? '—' : formatMoney(value, currency, currencyFractionDigits(currency))
+
 /** Exact money: at least the currency's minor unit, up to four digits where the figure has them. */
 export const formatDashboardMoney = (value: unknown, currency?: unknown): string => {
   const digits = currencyFractionDigits(currency)
@@ -53,12 +57,6 @@ export const fileSize = (bytes: number): string => {
   const megabytes = bytes / 1_048_576
   if (megabytes >= 1) return `${megabytes.toFixed(megabytes < 10 ? 1 : 0)} MB`
   return bytes < 1_024 ? `${bytes} B` : `${Math.round(bytes / 1_024)} KB`
-}
-
-/** The amount that a field holds; 0 when it is empty, below 0 or no number. */
-export const amountFrom = (text: string): number => {
-  const value = Number(text)
-  return Number.isFinite(value) ? Math.max(0, value) : 0
 }
 
 const MONEY_COLUMN =

@@ -3,8 +3,8 @@ import type { RecordField } from '../../shared/records.ts'
 import { displayField } from './record-facts.tsx'
 
 it.each<[Pick<RecordField, 'type' | 'value' | 'currency'>, string]>([
-  [{ type: 'Currency', value: 1250.5 }, 'USD 1,250.5'],
-  [{ type: 'Currency', value: 1250, currency: 'KWD' }, 'KWD 1,250'],
+  [{ type: 'Currency', value: 1250.5 }, 'USD 1,250.50'],
+  [{ type: 'Currency', value: 1250, currency: 'KWD' }, 'KWD 1,250.000'],
   [{ type: 'Currency', value: 0.125, currency: 'KWD' }, 'KWD 0.125'],
   [{ type: 'Currency', value: 'on request' }, 'on request'],
   [{ type: 'Check', value: 0 }, 'No'],

@@ -1,13 +1,5 @@
 import type { RecordDetail, RecordField } from '../../shared/records.ts'
-import {
-  classes,
-  currencyFractionDigits,
-  formatLineCell,
-  formatMoney,
-  formatNumber,
-  Money,
-  resolveCurrency,
-} from '../kit/index.ts'
+import { classes, formatDocumentMoney, formatLineCell, formatNumber, Money, resolveCurrency } from '../kit/index.ts'
 import styles from './record-facts.module.css'
 
 /** The text of one field. `currency` is the record's own, for amounts that name none. */
@@ -15,8 +7,7 @@ export const displayField = ({ value, type, currency: own }: RecordField, curren
   if (type === 'Check') return value ? 'Yes' : 'No'
   if (typeof value !== 'number') return String(value)
   if (type !== 'Currency') return formatNumber(value)
-  const code = resolveCurrency(own, currency)
-  return formatMoney(value, code, currencyFractionDigits(code), 0)
+  return formatDocumentMoney(value, resolveCurrency(own, currency))
 }
 
 /** What is known of a record, as label and value. */

@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest'
-import { amountFrom } from '../../kit/index.ts'
 import {
   addItem,
   areLinesValid,
@@ -8,7 +7,6 @@ import {
   type InvoiceDraftLine,
   moveLines,
   type ProductOption,
-  percentageFrom,
   sentLine,
   updateLine,
 } from './draft-lines.ts'
@@ -50,22 +48,13 @@ it('counts a product up on its line in the usual unit only', () => {
 })
 
 it.each([
-  ['', 0, 0],
-  ['-3', 0, 0],
-  ['2.5', 2.5, 2.5],
-  ['120', 120, 100],
-  ['1e999', 0, 0],
-])('reads %j as an amount and as a percentage', (text, amount, percentage) => {
-  expect([amountFrom(text), percentageFrom(text)]).toEqual([amount, percentage])
-})
-
-it.each([
   ['none', [], false],
   ['free of charge', [line({ rate: 0 })], true],
   ['no quantity', [line({ quantity: 0 })], false],
   ['the largest quantity', [line({ quantity: 999_999_999_999 })], true],
   ['one more than that', [line({ quantity: 1_000_000_000_000 })], false],
   ['no number', [line({ rate: Number.NaN })], false],
+  ['no number for a discount', [line({ discountPercentage: Number.NaN })], false],
   ['a line too large', [line({ quantity: 2, rate: 600_000_000_000_000 })], false],
   [
     'a sum too large before its discounts',

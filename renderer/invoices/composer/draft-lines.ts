@@ -4,7 +4,7 @@
 import { compact } from '../../../shared/plain-checks.ts'
 import { invoiceFields, invoiceLineFields, maximumInvoiceAmount } from '../../../shared/requests/invoices.ts'
 import { fits } from '../../../shared/requests/shapes.ts'
-import { amountFrom } from '../../kit/index.ts'
+import { notNegative, type TypedNumber } from '../../kit/index.ts'
 
 interface ProductUnit {
   uom: string
@@ -38,7 +38,7 @@ export interface InvoiceDraftLine extends ProductOption {
 
 type Lines = readonly InvoiceDraftLine[]
 
-export const percentageFrom = (text: string): number => Math.min(100, amountFrom(text))
+export const percentageOf = (value: TypedNumber): number => Math.min(100, notNegative(value))
 
 /** One more of a product: on its line in the usual unit, or on a new one. */
 export const addItem = (lines: Lines, product: ProductOption, location: string): InvoiceDraftLine[] => {
@@ -98,6 +98,7 @@ export const areLinesValid = (lines: Lines): boolean =>
     line =>
       fits(invoiceLineFields.quantity, line.quantity) &&
       fits(invoiceLineFields.rate, line.rate) &&
+      fits(invoiceLineFields.discountPercentage, line.discountPercentage) &&
       isAmount(grossOf(line)),
   ) &&
   isAmount(sum(lines.map(grossOf)))

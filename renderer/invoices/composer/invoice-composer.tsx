@@ -2,6 +2,7 @@ import { Save } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import { beginning } from '../../../shared/plain-checks.ts'
 import { invoiceFields, soughtInInvoices } from '../../../shared/requests/invoices.ts'
+import { fits } from '../../../shared/requests/shapes.ts'
 import {
   Button,
   ComposerColumns,
@@ -114,6 +115,7 @@ export const SalesInvoiceComposer = ({
     form.postingDate !== '' &&
     form.dueDate >= form.postingDate &&
     !isDueTooLate(form) &&
+    fits(invoiceFields.discountPercentage, form.discountPercentage) &&
     areLinesValid(form.lines)
 
   const readFreshOptions = useFreshOptions()

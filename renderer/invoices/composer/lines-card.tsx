@@ -2,13 +2,13 @@ import { ChevronDown, Package, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { soughtInInvoices } from '../../../shared/requests/invoices.ts'
 import {
-  amountFrom,
   ComposerRow,
   ComposerTable,
-  formatMoney,
+  formatDocumentMoney,
   IconButton,
   Money,
   NumberField,
+  notNegative,
   PlainIconButton,
   SearchChoices,
   SelectField,
@@ -18,7 +18,7 @@ import {
   type InvoiceDraftLine,
   lineEstimate,
   type ProductOption,
-  percentageFrom,
+  percentageOf,
   removeLine,
   updateLine,
 } from './draft-lines.ts'
@@ -91,7 +91,7 @@ export const LinesCard = ({
           row={({ itemCode, itemName, stockUom, units }) => ({
             title: itemName,
             detail: `${itemCode} · ${stockUom}`,
-            end: <Money>{formatMoney(units[0]?.rate ?? 0, currency)}</Money>,
+            end: <Money>{formatDocumentMoney(units[0]?.rate ?? 0, currency)}</Money>,
           })}
           emptyText="No matching products found."
           waiting={waiting}
@@ -144,9 +144,8 @@ const Line = ({
           label={`${itemName} quantity`}
           quietLabel
           min={0.001}
-          step="any"
           value={line.quantity}
-          onChange={text => update({ quantity: amountFrom(text) })}
+          onChange={value => update({ quantity: notNegative(value) })}
         />
         <SelectField
           label={`${itemName} unit`}
@@ -161,9 +160,8 @@ const Line = ({
           label={`${itemName} price`}
           quietLabel
           min={0}
-          step={0.01}
           value={line.rate}
-          onChange={text => update({ rate: amountFrom(text) })}
+          onChange={value => update({ rate: notNegative(value) })}
         />
       </span>
       <span role="cell" className={styles.discount}>
@@ -173,9 +171,8 @@ const Line = ({
           unit="%"
           min={0}
           max={100}
-          step="any"
           value={line.discountPercentage}
-          onChange={text => update({ discountPercentage: percentageFrom(text) })}
+          onChange={value => update({ discountPercentage: percentageOf(value) })}
         />
       </span>
       <span role="cell" className={styles.remove}>
@@ -186,7 +183,7 @@ const Line = ({
         />
       </span>
       <span role="cell" className={styles.estimate}>
-        <Money>{formatMoney(lineEstimate(line), currency)}</Money>
+        <Money>{formatDocumentMoney(lineEstimate(line), currency)}</Money>
       </span>
     </ComposerRow>
   )

@@ -1,7 +1,15 @@
 import { invoiceFields } from '../../../shared/requests/invoices.ts'
-import { ComposerSection, DateField, formatMoney, Money, NumberField, SelectField, TextField } from '../../kit/index.ts'
+import {
+  ComposerSection,
+  DateField,
+  formatDocumentMoney,
+  Money,
+  NumberField,
+  SelectField,
+  TextField,
+} from '../../kit/index.ts'
 import { type ScopeOption, useAppStore } from '../../shell/index.ts'
-import { type DraftTotals, percentageFrom } from './draft-lines.ts'
+import { type DraftTotals, percentageOf } from './draft-lines.ts'
 import {
   type InvoiceForm,
   isDueTooLate,
@@ -82,9 +90,8 @@ export const SettingsCard = ({
           unit="%"
           min={0}
           max={100}
-          step="any"
           value={form.discountPercentage}
-          onChange={text => set({ discountPercentage: percentageFrom(text) })}
+          onChange={value => set({ discountPercentage: percentageOf(value) })}
         />
       </div>
     </ComposerSection>
@@ -93,7 +100,7 @@ export const SettingsCard = ({
 
 export const TotalsCard = ({ totals, currency }: { totals: DraftTotals; currency: string }) => {
   const { subtotal, discount, tax, total, taxRate } = totals
-  const money = (value: number) => <Money>{formatMoney(value, currency)}</Money>
+  const money = (value: number) => <Money>{formatDocumentMoney(value, currency)}</Money>
   return (
     <section className={styles.totals} aria-label="Draft estimate">
       <dl>

@@ -1,4 +1,4 @@
-import { ComposerSection, cells, DateField, formatMoney, Money, SelectField } from '../../kit/index.ts'
+import { ComposerSection, cells, DateField, formatDocumentMoney, Money, SelectField } from '../../kit/index.ts'
 import { initialFrom, useAppStore } from '../../shell/index.ts'
 import styles from './expense-cards.module.css'
 import { type ExpenseClaimOptions, type ExpenseDraft, totalOf, withCompany } from './expense-form.ts'
@@ -90,7 +90,7 @@ export const TotalCard = ({ draft, currency }: { draft: ExpenseDraft; currency: 
   const count = draft.lines.length
   return (
     <ComposerSection title="Total claimed" className={styles.total}>
-      <Money>{formatMoney(totalOf(draft), currency)}</Money>
+      <Money>{formatDocumentMoney(totalOf(draft), currency)}</Money>
       <p>
         {count} expense {count === 1 ? 'line' : 'lines'} · the server validates accounts and approval on save.
       </p>

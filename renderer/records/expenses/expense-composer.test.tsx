@@ -103,7 +103,7 @@ it('files a claim for the usual employee, once it is complete, and again after a
 
   const user = userEvent.setup()
   await user.type(await control('Expense 1 amount'), '0.05')
-  expect((await control('Expense 1 amount')).valueAsNumber).toBe(0.05)
+  expect((await control('Expense 1 amount')).value).toBe('0.05')
   await fill('Expense 1 date', '2026-03-01')
   await fill('Posting date', '2026-03-09')
   fireEvent.click(await button('Add another expense'))
@@ -115,7 +115,7 @@ it('files a claim for the usual employee, once it is complete, and again after a
   expect(save.disabled).toBe(true)
   await fill('Expense 1 amount', '0.05')
   await fill('Expense 2 amount', '10.6')
-  expect(total()).toContain('AED 11')
+  expect(total()).toContain('AED 10.65')
   await choose('Expense 2 category', 'Select category')
   expect(save.disabled).toBe(true)
   // Another choice for the whole claim has its lines looked through again.

@@ -2,13 +2,13 @@ import { Plus, Trash2 } from 'lucide-react'
 import { memo } from 'react'
 import { claimFields, expenseFields } from '../../../shared/requests/expenses.ts'
 import {
-  amountFrom,
   Button,
   ComposerRow,
   ComposerTable,
   DateField,
   IconButton,
   NumberField,
+  notNegative,
   SelectField,
   TextField,
 } from '../../kit/index.ts'
@@ -126,9 +126,8 @@ const Line = memo(
             before={currency}
             min={0.01}
             max={expenseFields.amount.maximum}
-            step="any"
-            value={amount || ''}
-            onChange={text => update({ amount: amountFrom(text) })}
+            value={amount === 0 ? '' : amount}
+            onChange={value => update({ amount: notNegative(value) })}
           />
         </span>
         <span role="cell" className={styles.remove}>

@@ -4,7 +4,6 @@ import type { ProductComposerOptions } from '../product-record.ts'
 import type { CardProps } from './card-props.ts'
 import { useNameCreation } from './name-creation.tsx'
 import styles from './product-composer.module.css'
-import { amountFrom } from './product-form.ts'
 
 const choicesOf = (values: readonly string[]) => values.map(value => ({ value, label: value }))
 
@@ -117,10 +116,9 @@ export const GeneralCard = ({
               <NumberField
                 label="Weight per unit"
                 min={0}
-                step="any"
                 disabled={!may('weightPerUnit')}
                 value={form.weightPerUnit}
-                onChange={text => set('weightPerUnit', amountFrom(text))}
+                onChange={value => set('weightPerUnit', value)}
               />
             )}
             {sees('weightUom') && (

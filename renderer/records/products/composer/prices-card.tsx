@@ -2,7 +2,7 @@ import { Plus, Trash2 } from 'lucide-react'
 import { Button, ComposerSection, IconButton, NumberField, SelectField } from '../../../kit/index.ts'
 import type { CardProps } from './card-props.ts'
 import styles from './product-composer.module.css'
-import { amountFrom, type UnitRow } from './product-form.ts'
+import type { UnitRow } from './product-form.ts'
 
 export const PricesCard = (props: CardProps & { currency: string }) => {
   const { form, options, rights, set, currency } = props
@@ -31,11 +31,10 @@ export const PricesCard = (props: CardProps & { currency: string }) => {
               aria-label={name}
               before={currency}
               min={0}
-              step="any"
               disabled={!rights.may(field)}
               hint={[list, `per ${form.stockUom || 'unit'}`].filter(Boolean).join(' · ')}
               value={form[field]}
-              onChange={text => set(field, amountFrom(text))}
+              onChange={value => set(field, value)}
             />
           ))}
         </div>
@@ -100,10 +99,9 @@ const AdditionalUnits = ({ form: { units, stockUom }, options, rights, set }: Ca
                     label={`${uom || `Unit ${place + 1}`} conversion`}
                     quietLabel
                     min={0.0001}
-                    step="any"
                     disabled={!writable}
                     value={conversionFactor}
-                    onChange={text => change(clientKey, { conversionFactor: amountFrom(text) })}
+                    onChange={value => change(clientKey, { conversionFactor: value })}
                   />
                 </td>
                 {writable && (

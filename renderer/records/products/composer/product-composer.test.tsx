@@ -103,7 +103,7 @@ it('makes a product with opening stock once, after asking', async () => {
   await type('Main store opening quantity', '3')
   await screen.findByText('Every opening-stock location needs both a quantity and a unit cost above zero.')
   await type('Main store unit cost', '2.5')
-  expect(screen.getByRole('row', { name: /^Total opening value/ }).textContent).toBe('Total opening valueAED 8')
+  expect(screen.getByRole('row', { name: /^Total opening value/ }).textContent).toBe('Total opening valueAED 7.50')
 
   await press('Create product')
   const title = 'Create this product and submit opening stock for 1 business location?'

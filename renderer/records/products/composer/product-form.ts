@@ -167,9 +167,6 @@ export const dropImage = ({ form, changed }: ProductDraft): ProductDraft => ({
   changed: new Set(changed).add('removeImage'),
 })
 
-/** A number field's text. */
-export const amountFrom = (text: string): Amount => (text === '' ? '' : Number(text))
-
 // ---- What it lacks -------------------------------------------------------------------------------------------------
 
 const isAboveZero = (value: Amount): boolean => value !== '' && Number.isFinite(value) && value > 0
@@ -205,6 +202,16 @@ const areUnitsValid = ({ units, stockUom }: ProductFormState): boolean => {
 const arePricesValid = ({ productType, sellingPrice, buyingPrice }: ProductFormState): boolean =>
   productType === 'variable' || (isNotNegative(sellingPrice) && isNotNegative(buyingPrice))
 
+/** No field holds a text that is no number. */
+const areNumbersRead = ({ weightPerUnit, sellingPrice, buyingPrice, units, openingStock }: ProductFormState): boolean =>
+  ![
+    weightPerUnit,
+    sellingPrice,
+    buyingPrice,
+    ...units.map(({ conversionFactor }) => conversionFactor),
+    ...openingStock.flatMap(({ quantity, valuationRate }) => [quantity, valuationRate]),
+  ].some(Number.isNaN)
+
 /** Every number is one that the server can hold. */
 const areNumbersHeld = (form: ProductFormState): boolean =>
   fits(productFields.weightPerUnit, form.weightPerUnit) &&
@@ -225,6 +232,7 @@ export const blockedReason = ({ form, changed }: ProductDraft, isNew: boolean): 
   if (!areVariationsValid(form)) {
     return 'Choose at least one value for every variation, and keep the combinations under 100.'
   }
+  if (!areNumbersRead(form)) return 'Correct the marked number to continue.'
   if (!isOpeningStockValid(form)) {
     return 'Every opening-stock location needs both a quantity and a unit cost above zero.'
   }

@@ -1,8 +1,14 @@
-import { ComposerSection, formatMoney, formatQuantity, Money, NumberField, SelectField } from '../../../kit/index.ts'
+import {
+  ComposerSection,
+  formatDocumentMoney,
+  formatQuantity,
+  Money,
+  NumberField,
+  SelectField,
+} from '../../../kit/index.ts'
 import type { Amount, ProductStock } from '../product-record.ts'
 import type { CardProps } from './card-props.ts'
 import styles from './product-composer.module.css'
-import { amountFrom } from './product-form.ts'
 
 /** What there is of the product, or what it begins with. */
 export const StockCard = (props: CardProps & { currency: string }) => {
@@ -80,13 +86,13 @@ const StockTable = ({ stock, unit }: { stock: readonly ProductStock[]; unit: str
   )
 
 const worthOf = ({ quantity, valuationRate }: { quantity: Amount; valuationRate: Amount }): number =>
-  (Number(quantity) || 0) * (Number(valuationRate) || 0)
+  Number(quantity) * Number(valuationRate)
 
 const OpeningStock = ({ form, options, rights, set, currency }: CardProps & { currency: string }) => {
   const { company, openingStock } = form
   const writable = rights.may('openingStock')
   const places = options.warehouses.filter(one => company === '' || one.company === company)
-  const money = (value: number) => <Money>{formatMoney(value, currency)}</Money>
+  const money = (value: number) => <Money>{formatDocumentMoney(value, currency)}</Money>
   return (
     <>
       {rights.sees('company') && (
@@ -129,10 +135,9 @@ const OpeningStock = ({ form, options, rights, set, currency }: CardProps & { cu
                     label={`${name} opening quantity`}
                     quietLabel
                     min={0}
-                    step="any"
                     disabled={!writable}
                     value={row.quantity}
-                    onChange={text => enter({ quantity: amountFrom(text) })}
+                    onChange={value => enter({ quantity: value })}
                   />
                 </td>
                 <td>
@@ -140,10 +145,9 @@ const OpeningStock = ({ form, options, rights, set, currency }: CardProps & { cu
                     label={`${name} unit cost`}
                     quietLabel
                     min={0.000001}
-                    step="any"
                     disabled={!writable}
                     value={row.valuationRate}
-                    onChange={text => enter({ valuationRate: amountFrom(text) })}
+                    onChange={value => enter({ valuationRate: value })}
                   />
                 </td>
                 <td className={styles.figure}>{money(worthOf(row))}</td>

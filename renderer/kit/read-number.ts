@@ -1,0 +1,34 @@
+/** What a field of an amount or a quantity holds: nothing, a number, or NaN when its text can't be read as one. */
+export type TypedNumber = number | ''
+
+const groupedBySigns = /^\d{1,3}(?:[ '’]\d{3})+(?=[.,]|$)/
+const groupedByCommas = /^\d{1,3}(?:,\d{3})+\.\d*$|^\d{1,3}(?:,\d{3}){2,}$/
+const groupedByPoints = /^\d{1,3}(?:\.\d{3})+,\d*$|^\d{1,3}(?:\.\d{3}){2,}$/
+const eitherWay = /^([1-9]\d{0,2}),(\d{3})$/
+
+/**
+ * Reads what people type and paste, whichever sign they write decimals with. A point parts decimals, and so does a comma
+ * where it can't part thousands. "1,250" could be either: it is refused, as a wrong guess makes a thousand of one.
+ */
+export const readNumber = (text: string): { value: TypedNumber; problem?: string } => {
+  const [, minus = '', written = ''] = /^([-−]?)(.*)$/.exec(text.trim().replace(/\s/g, ' ')) ?? []
+  const digits = written.replace(groupedBySigns, grouped => grouped.replace(/\D/g, ''))
+  if (/^[.,]?$/.test(digits)) return { value: '' }
+
+  const [, whole, thousandths] = (digits === written && eitherWay.exec(digits)) || []
+  if (whole) {
+    return { value: Number.NaN, problem: `Write ${whole}${thousandths} or ${whole}.${thousandths}.` }
+  }
+  const plain = groupedByCommas.test(digits)
+    ? digits.replaceAll(',', '')
+    : groupedByPoints.test(digits)
+      ? digits.replaceAll('.', '').replace(',', '.')
+      : digits.replace(/^(\d*),(\d*)$/, '$1.$2')
+  // The field itself writes very small and very large numbers with an exponent.
+  const value = /^(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?$/i.test(plain) ? Number(plain) : Number.NaN
+  if (!Number.isFinite(value)) return { value: Number.NaN, problem: 'This is not a number.' }
+  return { value: minus && value !== 0 ? -value : value }
+}
+
+/** An amount that can't be below 0. What can't be read stays so. */
+export const notNegative = (value: TypedNumber): number => Math.max(0, Number(value))
