@@ -1,7 +1,7 @@
 // What somebody else does in the business reaches the screens of both back ends while they are open.
 
 import { expect, it } from 'vitest'
-import { type Application, launchSignedIn, serve } from './harness.ts'
+import { type Application, launchSignedIn, serve, until } from './harness.ts'
 import { button, go, shows } from './page-steps.ts'
 
 const services = await serve({ today: '2026-03-31' })
@@ -24,6 +24,8 @@ it.each([
 
   services.switches.setLiveConnections(false)
   await shows(application.page, 'Reconnecting…')
+  // A dot that pulses for hours would keep the processor busy.
+  await until('a screen at rest', () => application.page.evaluate(() => document.getAnimations().length === 0))
   services.switches.setLiveConnections(true)
   await connection(application, 'live')
   expect(application.log.filter(record => record.level === 'error')).toEqual([])

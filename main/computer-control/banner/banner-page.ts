@@ -24,7 +24,10 @@ const page = (content: string): string => `<!doctype html>
   }
   a:hover { filter: brightness(.94) }
   .stop { color: #fff; background: #a41d33 }
-  .dot { flex: none; width: 8px; height: 8px; border-radius: 50%; background: #fff; animation: pulse 1.6s infinite }
+  .dot {
+    flex: none; width: 8px; height: 8px; border-radius: 50%; background: #fff;
+    box-shadow: 0 0 0 4px rgb(255 255 255 / .35); animation: pulse 1.6s 4;
+  }
   .text { min-width: 0; overflow: hidden; text-overflow: ellipsis; white-space: nowrap }
   .question {
     display: flex; flex-direction: column; align-items: center; gap: 10px; max-width: 720px; height: 100%; padding: 12px 0;
@@ -43,7 +46,7 @@ const page = (content: string): string => `<!doctype html>
     to { box-shadow: 0 0 0 8px rgb(255 255 255 / 0) }
   }
   @media (prefers-reduced-motion: reduce) {
-    .dot { animation: none; box-shadow: 0 0 0 4px rgb(255 255 255 / .35) }
+    .dot { animation: none }
   }
 </style>
 </head>

@@ -7,7 +7,7 @@ import { StatusDot } from '../status-dot.tsx'
 import { checksLabel, isBatch } from './task-labels.ts'
 import styles from './tasks.module.css'
 
-/** Pulses faster while the task works than while it waits. */
+/** Pulses a few times, faster for a task that works than for one that waits. */
 export const ActivityDot = ({ status }: Pick<VynAiJob, 'status'>) => (
   <span className={classes(styles.dot, status === 'waiting' && styles.waiting)}>
     <StatusDot state={status === 'waiting' ? 'waiting' : 'working'} />
