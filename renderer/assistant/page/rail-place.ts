@@ -32,8 +32,9 @@ export const useEscape = (active: boolean, onEscape: () => void): void => {
     if (!active) return
     let isForLayer = false
     // By the time the key reaches the page, the layer that it closes has gone.
-    const look = () => {
-      isForLayer = [...document.querySelectorAll(floating)].some(isFloating)
+    const look = ({ key }: KeyboardEvent) => {
+      // Only this key asks: to look through a long conversation takes its time.
+      isForLayer = key === 'Escape' && [...document.querySelectorAll(floating)].some(isFloating)
     }
     const press = (event: KeyboardEvent) => {
       if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing && !isForLayer) answer()
