@@ -3,8 +3,12 @@
 
 import { useRef, useState } from 'react'
 import { holds } from '../../../shared/same-values.ts'
+import { failureKind } from '../../kit/index.ts'
 import { updateInvoice } from './composer-queries.ts'
 import { type InvoiceForm, invoiceOfDraft, type SalesInvoiceDraft, sentInvoice } from './invoice-form.ts'
+
+const UNCONFIRMED =
+  'Orvanta could not confirm that your changes were saved. Check your connection, then save them again.'
 
 const isOpen = (sent: unknown): boolean => sent === undefined
 
@@ -29,7 +33,7 @@ export const useDraftChanges = (id: string, reread: () => Promise<SalesInvoiceDr
       const stored = await reread().catch(() => undefined)
       if (!stored || stored.modified === version) {
         unanswered.current.push(form)
-        throw failure
+        throw failureKind(failure) === 'unavailable' ? new Error(UNCONFIRMED) : failure
       }
       if (isStored(stored, form)) return stored.name
       if (unanswered.current.some(earlier => isStored(stored, earlier))) return saveChanges(form, stored.modified)

@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { KnownFailure } from '../../../shared/failures.ts'
 import { scriptBridge } from '../../shell/bridge.fixture.ts'
 import { navigate, pathname, useAppStore, type WorkspaceFilters } from '../../shell/index.ts'
 import { emptyQueryCache } from '../../shell/query-client.ts'
@@ -222,13 +223,13 @@ it('changes a draft as it was first loaded, whatever is pushed meanwhile', async
 })
 
 it('knows a save again whose answer got lost, and goes on from it', async () => {
-  const lost = () => Promise.reject(new Error('The site does not answer'))
+  const lost = () => Promise.reject(new KnownFailure('unavailable', 'Orvanta could not load this data'))
   start({ invoiceId: 'SINV/7' })
   await screen.findByLabelText('Oak desk quantity')
   type('Invoice notes', 'Ring ')
   server.save = lost
   await press('Save changes')
-  await screen.findByText('The site does not answer')
+  await screen.findByText(/^Orvanta could not confirm that your changes were saved/)
 
   // It was stored all the same, but only after the page had looked.
   type('Oak desk quantity', '3')

@@ -2,7 +2,7 @@
 
 import { useInfiniteQuery, useQueryClient } from '@tanstack/react-query'
 import { useCallback, useState } from 'react'
-import { messageOf, useOneRun } from '../../kit/index.ts'
+import { failureKind, messageOf, useOneRun } from '../../kit/index.ts'
 import { readBusiness, refreshAfter, writeBusiness } from '../../shell/index.ts'
 import {
   type ProjectTask,
@@ -57,7 +57,9 @@ export const useStatusChange = (
         try {
           await writeBusiness('set_project_task_status', { project, name: task.id, status, modified: task.modified })
         } catch (reason) {
-          failure = messageOf(reason, 'The task status could not be updated.')
+          // Without an answer there are only words about reading.
+          const told = failureKind(reason) === 'unavailable' ? null : reason
+          failure = messageOf(told, 'The task status could not be updated.')
         }
         const refreshed = refreshAfter(client, 'projects')
         const { isError, data } = await reread({ cancelRefetch: false })
