@@ -17,7 +17,7 @@ export interface CommunicationAttachment {
 
 export const outboxStates = ['draft', 'queued', 'sending', 'sent', 'failed', 'uncertain', 'cancelled'] as const
 
-/** One message. Dates are as the service writes them. */
+/** One message. Dates are as they were written, and may be in any form. */
 export interface CommunicationRecord {
   id: string
   accountKey: string
@@ -45,12 +45,16 @@ export interface CommunicationRecord {
   entityType: string | null
   entityId: number | null
   transactionType: string | null
+  /** False when its texts or lists were too long, or named what can't be read. */
+  isWhole: boolean
 }
 
 export type CommunicationKind = 'communications' | 'outbox'
 
 export interface CommunicationPage {
   records: CommunicationRecord[]
+  /** How many messages of the page can't be shown. */
+  leftOut: number
   /** Null on the last page. */
   nextCursor: string | null
 }

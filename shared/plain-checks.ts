@@ -86,17 +86,23 @@ export const isIsoDate = (value: unknown): value is string => {
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 const ISO_DATE_TIME = /^(\d{4}-\d{2}-\d{2})(?:[T ](\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?) ?(?:(Z)|([+-]\d{2}):?(\d{2}))?)?$/
 const MAIL_DATE_TIME =
-  /^(?:[A-Z][a-z]{2}, )?(\d{1,2}) ([A-Z][a-z]{2}) (\d{4}) (\d{2}:\d{2}(?::\d{2})?) (?:(GMT|UTC?)|([+-]\d{2})(\d{2}))$/
+  /^(?:[A-Z][a-z]{2}, +)?(\d{1,2}) ([A-Z][a-z]{2}) (\d{4}) (\d{2}:\d{2}(?::\d{2})?) (?:([A-Z]{1,3})|([+-]\d{2})(\d{2}))(?: \([^()]*\))?$/
+/** The only zones that a mail header may name, with the hours by which they differ from UTC. */
+const ZONES: Readonly<Record<string, string>> = {
+  ...{ GMT: 'Z', UT: 'Z', UTC: 'Z', Z: 'Z', EDT: '-04:00', EST: '-05:00', CDT: '-05:00', CST: '-06:00' },
+  ...{ MDT: '-06:00', MST: '-07:00', PDT: '-07:00', PST: '-08:00' },
+}
 
 /**
  * The milliseconds of a date, with or without its time, as ISO 8601 or a mail header writes it; NaN for anything else,
  * days that no calendar has included. The language's own reader takes "chat 5" for a date.
  */
 export const dateTimeMs = (text: string): number => {
-  const [, mailDay = '', month = '', year, mailTime, , mailHours, mailMinutes] = MAIL_DATE_TIME.exec(text) ?? []
+  const [, mailDay = '', month = '', year, mailTime, zoneName = '', mailHours, mailMinutes] =
+    MAIL_DATE_TIME.exec(text) ?? []
   if (year !== undefined) {
     const number = String(MONTHS.indexOf(month) + 1).padStart(2, '0')
-    const zone = mailHours === undefined ? 'Z' : `${mailHours}:${mailMinutes}`
+    const zone = mailHours === undefined ? ZONES[zoneName] : `${mailHours}:${mailMinutes}`
     return dateTimeMs(`${year}-${number}-${mailDay.padStart(2, '0')}T${mailTime}${zone}`)
   }
   const [, day, time, utc, hours, minutes] = ISO_DATE_TIME.exec(text) ?? []

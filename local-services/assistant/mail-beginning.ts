@@ -113,7 +113,7 @@ export const firstMail = (world: World, owner: Owner, mailboxes: readonly Mailbo
         : [],
       at % 4 === 0
         ? letter(
-            'question',
+            `question ${sale.key}`,
             customer,
             {
               ...link,
@@ -154,7 +154,7 @@ export const firstMail = (world: World, owner: Owner, mailboxes: readonly Mailbo
       ),
       at % 5 === 0
         ? letter(
-            'prices',
+            `prices ${purchase.key}`,
             supplier,
             { doctype: 'Supplier', key: supplier.key, entity: 'supplier', id: supplier.id },
             {

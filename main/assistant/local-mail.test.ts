@@ -69,7 +69,8 @@ describe('an account', () => {
 })
 
 it('the Outbox has a message in each state', async () => {
-  const { records } = await vynAi.communicationHistory(await atSite(), 'outbox', {})
+  const { records, leftOut } = await vynAi.communicationHistory(await atSite(), 'outbox', {})
+  expect(leftOut).toBe(0)
   expect([...new Set(records.map(({ status }) => status))].sort()).toEqual([
     ...['cancelled', 'draft', 'failed', 'queued', 'sent', 'uncertain'],
   ])

@@ -10,10 +10,11 @@ const record = (at: number, more: Partial<CommunicationRecord> = {}): Communicat
   ...{ direction: 'incoming', assistantRole: 'sales', from: [person('Ada')], to: [person('Ben')], cc: [], bcc: [] },
   ...{ attachments: [], createdAt: null, sentAt: null, failedAt: null, cancelledAt: null, providerMessageId: null },
   ...{ messageIdHeader: null, sentCopyStatus: null, attemptCount: null, nativeReference: null, entityType: null },
-  ...{ entityId: null, transactionType: null, ...more },
+  ...{ entityId: null, transactionType: null, isWhole: true, ...more },
 })
-const page = (records: CommunicationRecord[], nextCursor: string | null = null): CommunicationPage => ({
+const page = (records: CommunicationRecord[], nextCursor: string | null = null, leftOut = 0): CommunicationPage => ({
   records,
+  leftOut,
   nextCursor,
 })
 
@@ -76,6 +77,17 @@ it('keeps what is listed when a later page can’t be read', async () => {
   press('Load more history')
   expect((await screen.findByRole('alert')).textContent).toContain('Not now')
   expect(subjects()).toEqual(['Subject 1'])
+})
+
+it('says what it can’t show', async () => {
+  history.mockResolvedValueOnce(page([], 'next', 1)).mockResolvedValue(page([record(1, { isWhole: false })], null, 2))
+  open({})
+  await screen.findByText('1 message can’t be read and isn’t listed here.')
+  expect(screen.queryByText(/have been recorded/)).toBeNull()
+  press('Load more history')
+  await screen.findByText('3 messages can’t be read and aren’t listed here.')
+  press(/^Subject 1/)
+  expect(screen.getByText('This message is too long or unusual to be shown in full.')).toBeTruthy()
 })
 
 it('shows all that is known of a message, and nothing else', async () => {

@@ -39,7 +39,7 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
   const [role, setRole] = useState<RoleFilter>('')
   const [expanded, setExpanded] = useState<string | null>(null)
   const [isOn, setOn] = useState(target === undefined)
-  const { query, records } = useCommunicationHistory(kind, target, role, isOn)
+  const { query, records, leftOut } = useCommunicationHistory(kind, target, role, isOn)
   const { loading, error, problem, nextProblem } = useReading(query)
   const accounts = useCommunicationAccounts(isOn)
   const saving = useOneRun('The attachment could not be saved.')
@@ -100,7 +100,7 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
           )}
           {error && <Notice tone="danger">{error.message}</Notice>}
           <ReadNotice problem={problem} />
-          {!error && query.data && records.length === 0 && (
+          {!error && query.data && records.length + leftOut === 0 && (
             <p className={styles.line}>
               No {kind === 'outbox' ? 'Outbox messages' : 'communications'} have been recorded
               {target && ' for this record'}.
@@ -121,6 +121,12 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
                 />
               ))}
             </ul>
+          )}
+          {!error && leftOut > 0 && (
+            <Notice tone="info">
+              {leftOut === 1 ? '1 message can’t be read and isn’t' : `${leftOut} messages can’t be read and aren’t`}{' '}
+              listed here.
+            </Notice>
           )}
           {nextProblem && !nextProblem.busy && <Notice tone="danger">{nextProblem.message}</Notice>}
           {query.hasNextPage && (

@@ -25,9 +25,11 @@ export const useCommunicationHistory = (
     getNextPageParam: ({ nextCursor }) => nextCursor || undefined,
     enabled,
   })
-  const all = query.data?.pages.flatMap(page => page.records) ?? []
+  const pages = query.data?.pages ?? []
+  const all = pages.flatMap(page => page.records)
+  const leftOut = pages.reduce((sum, page) => sum + page.leftOut, 0)
   // New mail moves the pages on: what comes twice stands where it came first, as it came last.
-  return { query, records: [...new Map(all.map(record => [record.id, record])).values()] }
+  return { query, records: [...new Map(all.map(record => [record.id, record])).values()], leftOut }
 }
 
 export const useCommunicationAccounts = (enabled: boolean) =>

@@ -53,7 +53,7 @@ export const Message = ({
   onToggle: () => void
   onSave: (attachmentId: string) => void
 }) => {
-  const { subject, status, bodyText, createdAt, attachments, from, to, direction } = record
+  const { subject, status, bodyText, createdAt, attachments, from, to, direction, isWhole } = record
   const isOutbox = kind === 'outbox'
   const others = isOutbox || direction === 'outgoing' ? addresses(to) : addresses(from)
   return (
@@ -89,6 +89,7 @@ export const Message = ({
                 The provider outcome is uncertain. Check the mailbox before requesting another send.
               </Notice>
             )}
+            {!isWhole && <Notice tone="info">This message is too long or unusual to be shown in full.</Notice>}
             <pre dir="auto">{bodyText || 'No plain text body was stored.'}</pre>
             {attachments.length > 0 && (
               <ul>

@@ -32,7 +32,7 @@ describe('a message', () => {
       ],
       ...{ createdAt: null, sentAt: message.sent_at, failedAt: null, cancelledAt: null, providerMessageId: null },
       ...{ messageIdHeader: null, sentCopyStatus: null, attemptCount: 0, nativeReference: null },
-      ...{ entityType: null, entityId: null, transactionType: null },
+      ...{ entityType: null, entityId: null, transactionType: null, isWhole: true },
     })
     expect(normalizeCommunication(message, 'outbox').direction).toBe('outgoing')
     expect(normalizeCommunication({ ...message, status: 'received' }, 'communications')).toMatchObject({
@@ -44,23 +44,33 @@ describe('a message', () => {
     [{ status: 'received' }, 'outbox'],
     [{ direction: undefined }, 'communications'],
     [{ assistant_role: 'support' }, 'outbox'],
-    [{ subject: 'x'.repeat(1001) }, 'outbox'],
     [{ entity_id: 0 }, 'outbox'],
-    [{ sent_at: 'yesterday' }, 'outbox'],
     [{ native_reference: 'SI-1' }, 'outbox'],
-    [{ attachments: [{ ...file, size: 26_214_401 }] }, 'outbox'],
-    [{ attachments: [{ ...file, checksum: 'A'.repeat(64) }] }, 'outbox'],
   ])('is refused for its %#th fault', (fault, kind) => {
     expect(() => normalizeCommunication({ ...message, ...fault }, kind)).toThrow(COMMUNICATION_INVALID)
   })
 })
 
-it('reads a page whole or not at all', () => {
+it.each<[object, object]>([
+  [{ body_text: 'x'.repeat(204_801) }, { bodyText: 'x'.repeat(204_800), isWhole: false }],
+  [{ subject: 'x'.repeat(1001) }, { subject: 'x'.repeat(1000), isWhole: false }],
+  [{ cc: Array(201).fill({ email: 'a@b' }) }, { cc: Array(200).fill({ name: null, email: 'a@b' }), isWhole: false }],
+  [{ from: [{ name: 'undisclosed-recipients', email: '' }] }, { from: [], isWhole: false }],
+  [{ attachments: [file, { ...file, size: 26_214_401 }] }, { attachments: [{ id: id(9) }], isWhole: false }],
+  [{ attachments: [{ ...file, checksum: 'A'.repeat(64) }] }, { attachments: [], isWhole: false }],
+  [{ sent_at: 'yesterday' }, { sentAt: 'yesterday', isWhole: true }],
+  [{ message_id_header: 'x'.repeat(1001) }, { messageIdHeader: 'x'.repeat(1000), isWhole: true }],
+])('reads what it can of message %#', (odd, read) => {
+  expect(normalizeCommunication({ ...message, ...odd }, 'outbox')).toMatchObject(read)
+})
+
+it('reads a page without the messages that can’t be read', () => {
   const read = (outbox: unknown, next_cursor: unknown = null) =>
     normalizeCommunicationPage({ outbox, next_cursor }, 'outbox')
   expect(read([message, { ...message, id: id(2) }], 'x').records).toHaveLength(2)
-  for (const rows of [[message, message], [message, {}], Array(51).fill(message), null])
-    expect(() => read(rows)).toThrow(COMMUNICATION_INVALID)
+  for (const odd of [message, {}, null])
+    expect(read([message, odd])).toMatchObject({ records: [{ id: id(1) }], leftOut: 1 })
+  for (const rows of [Array(51).fill(message), null]) expect(() => read(rows)).toThrow(COMMUNICATION_INVALID)
   expect(() => read([], '')).toThrow(COMMUNICATION_INVALID)
   expect(() => normalizeCommunicationPage({ outbox: [] }, 'outbox')).toThrow(COMMUNICATION_INVALID)
 })

@@ -1,17 +1,7 @@
-// Reads the mail that the assistant's service keeps. One sentence stands for every fault, and one bad row refuses its
-// whole list.
+// Reads the mail that the assistant's service keeps. One sentence stands for every fault. Whoever writes to the business
+// decides what its mail looks like: what is too long is cut, and a message that can't be read costs only itself.
 
-import {
-  allDifferent,
-  dateTimeMs,
-  type Fields,
-  isRecord,
-  isUuid,
-  positiveId,
-  read,
-  UUID_PATTERN,
-  z,
-} from '../checks.ts'
+import { beginning, type Fields, isRecord, isUuid, positiveId, read, UUID_PATTERN, z } from '../checks.ts'
 import {
   type CommunicationAccount,
   type CommunicationAccounts,
@@ -22,7 +12,7 @@ import {
   type NativeMailStatus,
   outboxStates,
 } from '../communications.ts'
-import { anything, count, later, orNull, text, textOrNothing } from './fields.ts'
+import { accept, acceptEach, anything, count, later, orNull, text, textOrNothing } from './fields.ts'
 import { MAX_ATTACHMENT_BYTES } from './limits.ts'
 
 export const COMMUNICATION_INVALID = 'The communication record returned by the server is invalid.'
@@ -46,23 +36,21 @@ export const communicationId = (value: unknown): string => {
 const id = later(() => z.string().regex(UUID_PATTERN))
 
 const nullableText = (maximum: number) => orNull(textOrNothing(maximum))
-const body = (maximum: number) =>
-  textOrNothing(maximum)
-    .nullish()
-    .transform(value => value ?? '')
+const shortened = (maximum: number) => z.string().transform(value => beginning(value, maximum))
+const shortenedOrNull = (maximum: number) => orNull(shortened(maximum))
 const listOf = <S extends z.ZodType>(schema: S, maximum: number) =>
   z
     .array(schema)
     .max(maximum)
     .nullish()
     .transform(values => values ?? [])
-const date = () =>
-  orNull(
-    z
-      .string()
-      .max(99)
-      .refine(value => !Number.isNaN(dateTimeMs(value))),
+/** The first ones, without those that can't be read. */
+const readableOf = <S extends z.ZodType>(schema: S, maximum: number) =>
+  orNull(z.array(z.unknown())).transform(values =>
+    acceptEach(values?.slice(0, maximum), value => accept(schema, value) as z.output<S> | null),
   )
+/** As it was written, even in a form that nobody can read. */
+const date = () => shortenedOrNull(99)
 
 const attachment = later(() =>
   z
@@ -85,12 +73,12 @@ const attachment = later(() =>
 )
 
 const message = later(() => {
-  const addresses = listOf(z.object({ name: nullableText(500), email: text(320) }), 200)
+  const addresses = readableOf(z.object({ name: shortenedOrNull(500), email: text(320) }), 200)
   return z.object({
     id: id(),
     account_key: text(190),
-    subject: body(1_000),
-    body_text: body(204_800),
+    subject: shortenedOrNull(1_000),
+    body_text: shortenedOrNull(204_800),
     status: text(80),
     direction: z.enum(['incoming', 'outgoing']),
     assistant_role: z.enum(['sales', 'accounting']),
@@ -98,13 +86,13 @@ const message = later(() => {
     to: addresses,
     cc: addresses,
     bcc: addresses,
-    attachments: listOf(attachment(), 20),
+    attachments: readableOf(attachment(), 20),
     created_at: date(),
     sent_at: date(),
     failed_at: date(),
     cancelled_at: date(),
-    provider_message_id: nullableText(2_000),
-    message_id_header: nullableText(1_000),
+    provider_message_id: shortenedOrNull(2_000),
+    message_id_header: shortenedOrNull(1_000),
     sent_copy_status: nullableText(100),
     attempt_count: orNull(count),
     native_reference: orNull(z.object({ doctype: text(140), name: text(140), site: text(255) })),
@@ -119,13 +107,18 @@ const outboxMessage = later(() =>
   message().extend({ status: z.enum(outboxStates), direction: anything.transform(() => 'outgoing' as const) }),
 )
 
+/** What a user would miss if it were cut. */
+const wanted = ['subject', 'body_text', 'from', 'to', 'cc', 'bcc', 'attachments'] as const
+
 export const normalizeCommunication = (value: unknown, kind: CommunicationKind): CommunicationRecord => {
-  const found = check(kind === 'outbox' ? outboxMessage() : message(), value)
+  const sent = communicationObject(value)
+  const found = check(kind === 'outbox' ? outboxMessage() : message(), sent)
+  const lengthOf = (part: unknown) => (typeof part === 'string' || Array.isArray(part) ? part.length : 0)
   return {
     id: found.id,
     accountKey: found.account_key,
-    subject: found.subject,
-    bodyText: found.body_text,
+    subject: found.subject ?? '',
+    bodyText: found.body_text ?? '',
     status: found.status,
     direction: found.direction,
     assistantRole: found.assistant_role,
@@ -146,6 +139,7 @@ export const normalizeCommunication = (value: unknown, kind: CommunicationKind):
     entityType: found.entity_type,
     entityId: found.entity_id,
     transactionType: found.transaction_type,
+    isWhole: wanted.every(part => lengthOf(found[part]) === lengthOf(sent[part])),
   }
 }
 
@@ -153,13 +147,24 @@ export const normalizeCommunicationAttachment = (value: unknown): CommunicationA
 
 const page = later(() => z.object({ rows: z.array(z.unknown()).max(MAX_PAGE), next: text(512).nullable() }))
 
+const readable = (row: unknown, kind: CommunicationKind): CommunicationRecord | null => {
+  try {
+    return normalizeCommunication(row, kind)
+  } catch {
+    return null
+  }
+}
+
 /** The rows stand under the name of their kind. */
 export const normalizeCommunicationPage = (value: unknown, kind: CommunicationKind): CommunicationPage => {
   const answer = communicationObject(value)
   const { rows, next } = check(page(), { rows: answer[kind], next: answer.next_cursor })
-  const records = rows.map(row => normalizeCommunication(row, kind))
-  if (!allDifferent(records.map(record => record.id))) throw new Error(COMMUNICATION_INVALID)
-  return { records, nextCursor: next }
+  const records = new Map<string, CommunicationRecord>()
+  for (const row of rows) {
+    const record = readable(row, kind)
+    if (record && !records.has(record.id)) records.set(record.id, record)
+  }
+  return { records: [...records.values()], leftOut: rows.length - records.size, nextCursor: next }
 }
 
 const account = later(() =>

@@ -86,7 +86,7 @@ const draftMatches = (
   const [address, ...addresses] = [...to, ...cc, ...bcc]
   const [file, ...files] = attachments
   return (
-    agrees(draft, { status: 'draft', assistantRole, accountKey, subject, bodyText: message }) &&
+    agrees(draft, { isWhole: true, status: 'draft', assistantRole, accountKey, subject, bodyText: message }) &&
     to.length === 1 &&
     address?.email === recipient &&
     nativeReference !== null &&
