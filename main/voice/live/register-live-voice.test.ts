@@ -11,6 +11,8 @@ import { ScriptedVoiceSocket } from '../scripted-socket.ts'
 import { registerLiveVoiceIpc } from './register-live-voice.ts'
 
 const clock = new ManualClock()
+/** No shorter one would do. */
+const ID = 'session-00000001'
 let session: DesktopSession | null
 let sessionChanged: () => void
 
@@ -72,7 +74,7 @@ const create = () => {
     openSocket: service.open,
     clock,
   })
-  const input = { sessionId: 's', chatId: null, permissionMode: 'auto' }
+  const input = { sessionId: ID, chatId: null, permissionMode: 'auto' }
   const start = (more: object = {}) => ask('liveVoiceStart', { ...input, ...more })
   const begin = async () => {
     const started = start()
@@ -109,7 +111,7 @@ it('renews a due proof before it begins, and talks on through later renewals', a
 it.each<[string, (parts: ReturnType<typeof create>) => unknown]>([
   ['a minimized window', ({ happen }) => happen('minimize')],
   ['a sign-out', () => become(null)],
-  ['the user', ({ ask }) => ask('liveVoiceStop', { sessionId: 's' })],
+  ['the user', ({ ask }) => ask('liveVoiceStop', { sessionId: ID })],
   ['the screen lock', ({ audio }) => audio.cancel()],
   ['quitting', ({ dispose }) => dispose()],
 ])('is ended by %s, once, wherever it stands', async (reason, end) => {
@@ -154,8 +156,8 @@ it('leaves the microphone to whoever has it, and gives it back when a start fail
   startLiveVoice.mockRejectedValueOnce(new Error('Live voice is busy right now.'))
   await expect(start()).rejects.toThrow('Live voice is busy right now.')
   await begin()
-  await expect(start({ sessionId: 't' })).rejects.toThrow('Voice is already in use.')
-  expect(audio.current?.sessionId).toBe('s')
+  await expect(start({ sessionId: `${ID}-2` })).rejects.toThrow('Voice is already in use.')
+  expect(audio.current?.sessionId).toBe(ID)
 })
 
 it('redeems a press of the shortcut before anything else, and keeps it to itself', async () => {
@@ -168,7 +170,7 @@ it('redeems a press of the shortcut before anything else, and keeps it to itself
   startLiveVoice.mockRejectedValueOnce(new Error('busy'))
   await expect(start({ shortcutRequestId: 'p' })).rejects.toThrow('busy')
   expect(startLiveVoice).toHaveBeenCalledExactlyOnceWith(posSession, {
-    sessionId: 's',
+    sessionId: ID,
     chatId: null,
     permissionMode: 'auto',
   })
@@ -176,6 +178,7 @@ it('redeems a press of the shortcut before anything else, and keeps it to itself
 
 it.each([
   ['liveVoiceStart', { sessionId: 'a b' }, 'That live voice session is invalid.'],
+  ['liveVoiceStart', { sessionId: ID.slice(1) }, 'That live voice session is invalid.'],
   ['liveVoiceStart', { chatId: undefined }, 'That chat is unavailable.'],
   ['liveVoiceStart', { permissionMode: 'developer-mode' }, 'That voice permission mode is invalid.'],
   ['liveVoiceStart', { visualMode: 'video' }, 'That voice view is invalid.'],
@@ -188,7 +191,7 @@ it.each([
   ['liveVoicePlaybackReady', {}, 'That live voice session is no longer active.'],
 ] as const)('refuses %s with %j', async (request, more, sentence) => {
   const { ask, audio } = create()
-  const input = { sessionId: 's', chatId: 1, permissionMode: 'auto', ...more }
+  const input = { sessionId: ID, chatId: 1, permissionMode: 'auto', ...more }
   await expect(ask(request, input)).rejects.toThrow(sentence)
   expect(audio.current).toBeNull()
 })

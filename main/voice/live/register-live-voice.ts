@@ -32,9 +32,10 @@ interface LiveVoiceIpcOptions extends Pick<VoiceShortcutRuntime, 'assertAudioAll
 const UNAVAILABLE = 'Live voice is unavailable in this window.'
 const changed = () => new Error('The live voice session changed while connecting.')
 
+const INVALID = 'That live voice session is invalid.'
 const readSessionId = (value: unknown): string => {
   const { sessionId } = fields(value)
-  if (!isVoiceIdentifier(sessionId)) throw new Error('That live voice session is invalid.')
+  if (!isVoiceIdentifier(sessionId)) throw new Error(INVALID)
   return sessionId
 }
 
@@ -51,8 +52,12 @@ const startKeys: readonly (keyof LiveVoiceStartInput)[] = [
   'shortcutRequestId',
 ]
 
+/** The service takes the session's id for the key that makes a second try the same start, and refuses shorter ones. */
+const SHORTEST_KEY = 16
+
 const readStart = (value: unknown): LiveVoiceStartInput => {
   const sessionId = readSessionId(value)
+  if (sessionId.length < SHORTEST_KEY) throw new Error(INVALID)
   const given = fields(value)
   const { chatId, visualMode, voiceProfileId, avatarProfileId, clientCallId, shortcutRequestId } = given
   const isChosen = (id: unknown) => id === undefined || isLiveVoiceProfileId(id)

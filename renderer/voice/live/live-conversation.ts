@@ -40,6 +40,10 @@ interface Place {
   permissionMode: LiveVoicePermissionMode
 }
 
+/** Until a catalogue that couldn't be read is asked for again; each time twice as long. */
+const FIRST_PAUSE_MS = 5_000
+const LONGEST_PAUSE_MS = 5 * 60_000
+
 const canTalk = (): boolean => 'AudioContext' in window && Boolean(navigator.mediaDevices?.getUserMedia)
 
 /** The spoken conversation of a page: at most one session at a time, and what the user has chosen for it. */
@@ -65,6 +69,7 @@ export class LiveConversation {
   private isShown = false
   /** Whoever reads the catalogue now. */
   private reading = {}
+  private nextReading: ReturnType<typeof setTimeout> | undefined
   private session: LiveSession | null = null
   private place: Place | null = null
   /** Stays the same until the call is ended, however many sessions it takes. */
@@ -85,11 +90,13 @@ export class LiveConversation {
     const stopHearing = this.options.bridge?.onEvent(event => {
       if (event.sessionId === this.session?.id) this.session.receive(event)
     })
+    this.set({ catalog: null, catalogError: '' })
     void this.readCatalog()
     return () => {
       this.stop()
       this.isShown = false
       this.reading = {}
+      clearTimeout(this.nextReading)
       stopHearing?.()
     }
   }
@@ -214,20 +221,25 @@ export class LiveConversation {
     }
   }
 
-  private async readCatalog(): Promise<void> {
+  /** Asks again by itself until there is one. */
+  readonly readCatalog = async (pause = FIRST_PAUSE_MS): Promise<void> => {
     const { bridge } = this.options
     const reading = {}
     this.reading = reading
-    this.set({ catalog: null, catalogError: '', catalogLoading: bridge !== null })
+    clearTimeout(this.nextReading)
+    this.set({ catalogLoading: bridge !== null })
     if (!bridge) return
     try {
       const catalog = await bridge.capabilities()
       if (this.reading !== reading) return
-      this.set({ catalog })
+      this.set({ catalog, catalogError: '' })
       if (catalog.available) this.keep(availableLiveVoiceSettings(catalog, this.get().settings))
     } catch {
       if (this.reading !== reading) return
       this.set({ catalogError: 'Conversation voices could not be loaded. Please try again.' })
+      this.nextReading = setTimeout(() => {
+        if (!this.get().catalog) void this.readCatalog(Math.min(2 * pause, LONGEST_PAUSE_MS))
+      }, pause)
     }
     this.set({ catalogLoading: false })
   }

@@ -1,4 +1,5 @@
-import { classes, SelectField } from '../../../kit/index.ts'
+import { RefreshCw } from 'lucide-react'
+import { Button, classes, SelectField } from '../../../kit/index.ts'
 import type { LiveConversation } from '../live-conversation.ts'
 import { useLiveVoice } from '../use-live-voice.ts'
 import styles from './live-voice-choices.module.css'
@@ -19,9 +20,16 @@ export const LiveVoiceChoices = ({
   const { voiceProfileId, avatarProfileId, visualMode } = useLiveVoice(live, state => state.settings)
   if (!catalog?.available)
     return (
-      <p role="status" className={styles.missing}>
-        {loading ? 'Loading conversation voices…' : error || 'Live conversation is not available right now.'}
-      </p>
+      <div className={styles.missing}>
+        <p role="status">
+          {error || (loading ? 'Loading conversation voices…' : 'Live conversation is not available right now.')}
+        </p>
+        {error && (
+          <Button size="small" icon={RefreshCw} loading={loading} onClick={() => void live.readCatalog()}>
+            Try again
+          </Button>
+        )}
+      </div>
     )
   const { voices, avatars } = catalog
   const hasAvatars = avatars.length > 0
