@@ -39,6 +39,19 @@ export const sameEnterpriseIdentity = (expected: DesktopSession, active: Desktop
   expected.authMethod === active.authMethod &&
   hasSameOutputIdentity(expected, active)
 
+const sameVynIdentity = (left: DesktopSession, right: DesktopSession): boolean =>
+  left.backend === 'vyn' &&
+  right.backend === 'vyn' &&
+  left.provider === right.provider &&
+  left.authMethod === right.authMethod &&
+  left.vyn?.business_id === right.vyn?.business_id &&
+  hasSameOutputIdentity(left, right)
+
+/** For the stored session: whether the newest credential of one is also that of the other. */
+export const sharesCredentials = (left: DesktopSession, right: DesktopSession): boolean =>
+  sameVynIdentity(left, right) ||
+  (left.backend === 'erpnext' && right.backend === 'erpnext' && hasSameOutputIdentity(left, right))
+
 /** For refused requests: the same credential for the workspace, whatever proof for the assistant each of them carries. */
 export const sameEnterprisePrimary = (expected: DesktopSession, active: DesktopSession): boolean =>
   sameEnterpriseIdentity(expected, active) &&

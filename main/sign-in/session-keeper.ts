@@ -1,6 +1,6 @@
 import type { Stop } from '../../platform/index.ts'
 import { type Clock, errorName, type Log } from '../core/index.ts'
-import { type DesktopSession, hasSameOutputIdentity } from '../identity/index.ts'
+import { type DesktopSession, sharesCredentials } from '../identity/index.ts'
 import { SessionEndedError } from './auth-failures.ts'
 import type { SecureStore } from './secure-store.ts'
 
@@ -8,18 +8,6 @@ const SAVE_RETRY_MS = 60_000
 
 /** Whether the work that holds it still belongs to the session it began with. */
 export type Hold = () => boolean
-
-const sameVynIdentity = (left: DesktopSession, right: DesktopSession): boolean =>
-  left.backend === 'vyn' &&
-  right.backend === 'vyn' &&
-  left.provider === right.provider &&
-  left.authMethod === right.authMethod &&
-  left.vyn?.business_id === right.vyn?.business_id &&
-  hasSameOutputIdentity(left, right)
-
-const sameAccount = (left: DesktopSession, right: DesktopSession): boolean =>
-  sameVynIdentity(left, right) ||
-  (left.backend === 'erpnext' && right.backend === 'erpnext' && hasSameOutputIdentity(left, right))
 
 /**
  * Stores sessions, remembers the newest credential whatever record the callers still hold, and keeps work that was
@@ -129,7 +117,7 @@ export class SessionKeeper {
   /** The newest record of the same account; without a session, of whichever account there was. */
   newestOf<T extends DesktopSession | null>(session: T): T | DesktopSession {
     const { newest } = this
-    return newest && (!session || sameAccount(session, newest)) ? newest : session
+    return newest && (!session || sharesCredentials(session, newest)) ? newest : session
   }
 
   /** The same session as it is in the file: the assistant's proof may have come since. */

@@ -158,7 +158,7 @@ it.each<[string, Partial<RendererSession>]>([
   ['a right', { permissions: ['dashboard'] }],
   ['a company', { companies: erpnextSession().companies.slice(1) }],
   ['a location', { warehouses: erpnextSession().warehouses.slice(1) }],
-  ['the assistant', { vynAiAvailable: undefined, vynAiScope: undefined }],
+  ['its assistant to another business', { vynAiScope: { source: 'enterprise', businessId: 4 } }],
 ])('clears everything at once when the account lost %s', async (_, changes) => {
   start(erpnextSession())
   await screen.findByText('42')

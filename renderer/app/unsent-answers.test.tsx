@@ -6,6 +6,9 @@ import { useAppStore } from '../shell/index.ts'
 import { vynSession } from '../shell/sessions.fixture.ts'
 import { useUnsentAnswers } from './unsent-answers.ts'
 
+// Loaded now, so that no test waits for it.
+import '../assistant/index.ts'
+
 it('leaves an answer in the message field of its chat once, until its question is settled', async () => {
   const { bridge, tell } = scriptBridge()
   const session = vynSession()

@@ -35,10 +35,8 @@ export const seesNoLess = (held: RendererSession | null, next: RendererSession |
       held.warehouses.map(({ name, company, locationId }) => [name, company, locationId]),
       next.warehouses.map(({ name, company, locationId }) => [name, company, locationId]),
     ) &&
-    (!held.vynAiAvailable || next.vynAiAvailable === true) &&
-    (!held.vynAiScope ||
-      (held.vynAiScope.source === next.vynAiScope?.source &&
-        held.vynAiScope.businessId === next.vynAiScope.businessId)) &&
+    // Without one, the assistant's proof is only late.
+    (!held.vynAiScope || !next.vynAiScope || withinEach([held.vynAiScope], [next.vynAiScope])) &&
     (!held.vynCapabilities || held.vynCapabilities.documents === next.vynCapabilities?.documents)
   )
 }
