@@ -15,6 +15,7 @@ import {
   rememberVynAiChat,
   useAppStore,
   useLocation,
+  usePeriodOfToday,
   useShortcutSources,
   vynAiAccountScope,
 } from '../shell/index.ts'
@@ -55,6 +56,7 @@ const ConnectedApp = ({ bridge, restore, config = bridge.config }: EarlyAnswers 
   const { assistant, reviewDocument } = useAssistant(session)
 
   useShortcutSources()
+  usePeriodOfToday()
   const { unrestored, restoring, tryAgain } = useSessionSource(bridge.session, restore)
   useOpenedTargets(bridge, session, reviewDocument)
   useUnsentAnswers(bridge.backgroundAi, session)
