@@ -70,6 +70,7 @@ export const ProductsSoldReportPage = () => {
     },
   ]
   const start = () =>
+    params &&
     exporting.start(() => {
       if ((answer?.total ?? 0) > EXPORT_LIMIT) throw new Error(TOO_MANY)
       return wholeReport(params, slug)
@@ -91,7 +92,7 @@ export const ProductsSoldReportPage = () => {
       rows={answer?.rows ?? []}
       keyOf={keyOf}
       answer={answer}
-      reading={reading}
+      reading={params && reading}
       pages={{ current, count, turnTo }}
     />
   )

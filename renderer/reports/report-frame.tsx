@@ -1,4 +1,4 @@
-import { type LucideIcon, PackageSearch, Users } from 'lucide-react'
+import { Building2, type LucideIcon, PackageSearch, Users } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
 import {
   cells,
@@ -73,7 +73,8 @@ export const ReportFrame = <Row,>({
   rows: readonly Row[]
   keyOf: (row: Row) => string
   answer?: { window?: ReportWindow; untimedInvoices: number }
-  reading: Reading
+  /** Absent while a business has to be chosen first. */
+  reading?: Reading
   pages?: NumberedPages
 }) => {
   const layout = { '--columns': columns.map(({ width }) => width).join(' ') } as CSSProperties
@@ -82,6 +83,15 @@ export const ReportFrame = <Row,>({
 
   /** Below the headings, when there are no rows. */
   const state = () => {
+    if (!reading) {
+      return (
+        <RecordListState
+          icon={Building2}
+          title="Choose a business to view this report"
+          description="Your businesses use different currencies. Select a business in the header to view its totals."
+        />
+      )
+    }
     if (reading.loading) {
       return <RecordListLoading title="Loading report…" />
     }
@@ -110,7 +120,7 @@ export const ReportFrame = <Row,>({
           description={answer ? [covers, window && windowLabel(window)].filter(Boolean).join(' · ') : description}
           actions={tools}
         />
-        <RecordListNotice problem={reading.problem} />
+        <RecordListNotice problem={reading?.problem ?? null} />
         <RecordListTable label={`${title} rows`}>
           <RecordListHead>
             {columns.map(({ title: heading, numeric }) => (

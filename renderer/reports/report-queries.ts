@@ -1,7 +1,7 @@
 // The sales reports as an ERPNext workspace makes them. No change event refreshes them: a report stays as it was read
 // until it is asked for again.
 
-import { keepPreviousData, useQuery } from '@tanstack/react-query'
+import { keepPreviousData, skipToken, useQuery } from '@tanstack/react-query'
 import { readBusiness, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 
 /** The window that the server applied. */
@@ -71,18 +71,18 @@ export const PAGE_SIZE = 50
 export const readProductsSold = (params: ReportParams, page: number, pageSize: number) =>
   readBusiness<ProductsSoldReport>('products_sold', { ...params, page, page_size: pageSize })
 
-export const useProductsSold = (params: ReportParams, page: number) =>
+export const useProductsSold = (params: ReportParams | undefined, page: number) =>
   useQuery({
     queryKey: ['report', 'products-sold', params, page],
-    queryFn: () => readProductsSold(params, page, PAGE_SIZE),
+    queryFn: params ? () => readProductsSold(params, page, PAGE_SIZE) : skipToken,
     // Only for the number of pages: without it, the button that turned the page would lose the focus.
     placeholderData: keepPreviousData,
   })
 
-export const useSalesPeople = (params: ReportParams) =>
+export const useSalesPeople = (params: ReportParams | undefined) =>
   useQuery({
     queryKey: ['report', 'salespeople', params],
-    queryFn: () => readBusiness<SalesPersonReport>('sales_person_performance', params),
+    queryFn: params ? () => readBusiness<SalesPersonReport>('sales_person_performance', params) : skipToken,
   })
 
 export const useReportShifts = (company: string | undefined) => {

@@ -59,9 +59,13 @@ beforeEach(() => {
 })
 afterEach(cleanup)
 
-const start = (Page: () => React.ReactNode, filters: Partial<WorkspaceFilters> = {}) => {
+const sameCurrency = erpnextSession({
+  companies: ['North Wind', 'South Wind'].map(name => ({ name, currency: 'AED' })),
+})
+
+const start = (Page: () => React.ReactNode, filters: Partial<WorkspaceFilters> = {}, session = sameCurrency) => {
   act(() => {
-    useAppStore.getState().setSession(erpnextSession())
+    useAppStore.getState().setSession(session)
     useAppStore.getState().setFilters({ ...month, ...filters })
   })
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } })
@@ -121,6 +125,16 @@ it('refuses a report that is too long without reading it, and tells of a cancell
   start(ProductsSoldReportPage)
   await exported()
   await screen.findByText('Export canceled')
+})
+
+it.each([
+  ['products', ProductsSoldReportPage],
+  ['salespeople', SalesPersonPerformancePage],
+])('asks for one business before it adds up the %s of several currencies', async (_, Page) => {
+  start(Page, {}, erpnextSession())
+  await screen.findByText('Choose a business to view this report')
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Export' }).disabled).toBe(true)
+  expect(asked()).toEqual([])
 })
 
 it('covers one shift of the chosen business, until another business is chosen', async () => {

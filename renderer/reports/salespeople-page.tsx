@@ -33,6 +33,7 @@ export const SalesPersonPerformancePage = () => {
   const { params, slug, controls } = useReportScope()
   const query = useSalesPeople(params)
   const { data: answer } = query
+  const reading = useReading(query)
   const exporting = useCsvExport()
 
   const currency = answer?.currency ?? ''
@@ -103,7 +104,7 @@ export const SalesPersonPerformancePage = () => {
       rows={answer?.rows ?? []}
       keyOf={row => JSON.stringify([row.source, row.personId, row.rank])}
       answer={answer}
-      reading={useReading(query)}
+      reading={params && reading}
     />
   )
 }

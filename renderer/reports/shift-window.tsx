@@ -3,6 +3,7 @@ import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { DateField, IconButton, SelectField } from '../kit/index.ts'
 import {
+  dashboardNeedsCompany,
   isoDay,
   type ReportShiftState,
   releaseCapabilitiesForBackend,
@@ -26,7 +27,8 @@ const shiftLabel = (shift: ReportShift, usual: string | null) => {
 }
 
 interface ReportScope {
-  params: ReportParams
+  /** Absent until a business is chosen, where their amounts can't be added up. */
+  params?: ReportParams
   /** What an export's name says of the business and the window. */
   slug: string
   controls: ReactNode
@@ -35,7 +37,8 @@ interface ReportScope {
 /** What a report covers: the days of the global filters, or one shift of the chosen business on one of its days. */
 export const useReportScope = (): ReportScope => {
   const filters = useAppStore(state => state.filters)
-  const { shiftFilter } = releaseCapabilitiesForBackend(useAppStore(state => state.session?.backend))
+  const session = useAppStore(state => state.session)
+  const { shiftFilter } = releaseCapabilitiesForBackend(session?.backend)
   const { company } = filters
   const [chosen, setChosen] = useState<{ company?: string; window: ReportShiftState | null }>({ company, window: null })
   if (chosen.company !== company) setChosen({ company, window: null })
@@ -91,7 +94,7 @@ export const useReportScope = (): ReportScope => {
   }
 
   return {
-    params: shiftReportParams(filters, window),
+    params: dashboardNeedsCompany(filters, session) ? undefined : shiftReportParams(filters, window),
     slug: `${scopeSlug(company)}-${reportWindowSlug(filters, window)}`,
     controls: controls(),
   }

@@ -133,6 +133,9 @@ export const InvoiceList = ({
   )
 }
 
+/** In place of totals that would have to add up several currencies. */
+export const CHOOSE_A_BUSINESS = 'Choose a business in the header to view invoice totals in its currency.'
+
 /** The totals above a list, or why there are none. */
 export const InvoiceTotals = ({
   failure,

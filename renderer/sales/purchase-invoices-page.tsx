@@ -1,9 +1,9 @@
 import { Info } from 'lucide-react'
 import type { PurchaseInvoiceSummary } from '../../shared/records.ts'
 import { formatMoney, resolveCurrency, Tabs, useReading } from '../kit/index.ts'
-import { releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import { dashboardNeedsCompany, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 import styles from './invoice-list.module.css'
-import { InvoiceList, InvoiceTotals } from './invoice-list.tsx'
+import { CHOOSE_A_BUSINESS, InvoiceList, InvoiceTotals } from './invoice-list.tsx'
 import { usePurchaseSummary } from './sales-queries.ts'
 
 type Metric = readonly [label: string, amount: Exclude<keyof PurchaseInvoiceSummary, 'currency'>, note: string]
@@ -46,7 +46,7 @@ export const PurchaseInvoicesPage = ({ allowOutput }: { allowOutput: boolean }) 
       />
       <InvoiceTotals
         problem={problem}
-        failure={error?.message}
+        failure={dashboardNeedsCompany(filters, session) ? CHOOSE_A_BUSINESS : error?.message}
         figures={(invoiceDueDateViews ? byDueDate : byPayment).map(([label, amount, note]) => ({
           label,
           value: data && formatMoney(data[amount], currency),

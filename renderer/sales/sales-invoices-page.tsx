@@ -3,7 +3,7 @@ import type { DashboardSnapshot } from '../../shared/dashboard.ts'
 import { Button, formatMoney, resolveCurrency, useReading } from '../kit/index.ts'
 import { dashboardNeedsCompany, navigate, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 import styles from './invoice-list.module.css'
-import { InvoiceList, InvoiceTotals } from './invoice-list.tsx'
+import { CHOOSE_A_BUSINESS, InvoiceList, InvoiceTotals } from './invoice-list.tsx'
 import { useSalesSummary } from './sales-queries.ts'
 
 type Invoices = DashboardSnapshot['invoices']
@@ -35,11 +35,7 @@ export const SalesInvoicesPage = ({ canCreate, allowOutput }: { canCreate: boole
     <section aria-label="Sales invoices" className={styles.page}>
       <InvoiceTotals
         problem={problem}
-        failure={
-          dashboardNeedsCompany(filters, session)
-            ? 'Choose a business in the header to view invoice totals in its currency.'
-            : error?.message
-        }
+        failure={dashboardNeedsCompany(filters, session) ? CHOOSE_A_BUSINESS : error?.message}
         figures={figures.map(([label, of]) => ({ label, value: data && formatMoney(of(data.invoices), currency) }))}
       />
       <InvoiceList

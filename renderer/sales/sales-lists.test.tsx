@@ -69,6 +69,13 @@ it('asks for one business before it adds up several currencies, and names what b
   await waitFor(() => expect(figures()).toEqual(['Payment receivedAED 7', 'OutstandingAED 3', 'TotalAED 1,235']))
 })
 
+it('adds up no purchases in several currencies', async () => {
+  show(<PurchaseInvoicesPage allowOutput />, erpnextSession())
+  await screen.findByText('Choose a business in the header to view invoice totals in its currency.')
+  await screen.findByRole('button', { name: 'Open purchase invoice A/1 for ada' })
+  expect(asked.map(({ name }) => name)).toEqual(['list_records'])
+})
+
 it('lists purchases without a download where there is none', async () => {
   show(<PurchaseInvoicesPage allowOutput={false} />)
   const row = await screen.findByText('#A/1')

@@ -35,11 +35,14 @@ export const useSalesSummary = (filters: WorkspaceFilters) => {
   })
 }
 
-export const usePurchaseSummary = (filters: WorkspaceFilters) =>
-  useQuery({
+export const usePurchaseSummary = (filters: WorkspaceFilters) => {
+  const session = useAppStore(state => state.session)
+  return useQuery({
     queryKey: ['purchase-invoices-summary', filters],
     queryFn: () => readBusiness<PurchaseInvoiceSummary>('purchase_invoice_summary', filterParams(filters)),
+    enabled: !dashboardNeedsCompany(filters, session),
   })
+}
 
 export const usePayments = (filters: WorkspaceFilters, search: string) => {
   const { preset, from, to, company = '', shift } = filters
