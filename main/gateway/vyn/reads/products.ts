@@ -1,5 +1,6 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
-import { amount, archiveActions, bool, firstText, items, numeric, text } from '../readers.ts'
+import type { VynLocation } from '../../../identity/index.ts'
+import { amount, archiveActions, bool, firstText, idText, items, numeric, text } from '../readers.ts'
 import { compactFields, field, NO_ACTIONS } from './fields.ts'
 import type { DetailProjection, RowProjection } from './source.ts'
 
@@ -10,15 +11,23 @@ const statusOf = (record: Fields): string => {
 
 const variationsOf = (record: Fields): Fields[] => items(record.variations).map(fields)
 
-const availableQuantity = (variations: Fields[]): number =>
-  amount(variations.reduce((sum, variation) => sum + numeric(variation.quantity_available), 0))
+const availableQuantity = (stocks: Fields[]): number =>
+  amount(stocks.reduce((sum, stock) => sum + numeric(stock.quantity_available), 0))
 
-export const productListRecord: RowProjection = (record, currency) => {
+/** Unknown where the service tells only the sum of all locations. */
+const quantityAt = (variations: Fields[], { id }: VynLocation): number | undefined => {
+  if (!variations.every(variation => Array.isArray(variation.stock_by_location))) return undefined
+  const stocks = variations.flatMap(variation => items(variation.stock_by_location).map(fields))
+  return availableQuantity(stocks.filter(stock => idText(stock.location_id) === String(id)))
+}
+
+export const productListRecord: RowProjection = (record, currency, _session, place) => {
   const category = text(fields(record.category).name)
   const unit = fields(record.unit)
   const variations = variationsOf(record)
   const first = variations[0] ?? {}
   const tracked = bool(record.tracks_inventory)
+  const quantity = place ? quantityAt(variations, place) : availableQuantity(variations)
   return {
     id: text(record.id),
     title: text(record.name) || `Product ${text(record.id)}`,
@@ -26,7 +35,7 @@ export const productListRecord: RowProjection = (record, currency) => {
     status: statusOf(record),
     archived: !bool(record.active),
     actions: archiveActions(record),
-    ...(tracked ? { quantity: availableQuantity(variations) } : {}),
+    ...(tracked && quantity !== undefined ? { quantity } : {}),
     currency,
     metadata: {
       sku: text(record.sku),
@@ -43,6 +52,7 @@ export const productListRecord: RowProjection = (record, currency) => {
 export const productDetail: DetailProjection = ({ id, record, currency }) => {
   const variations = variationsOf(record)
   const first = variations[0] ?? {}
+  const isStockedApart = items(record.location_ids).length > 1
   return {
     id,
     domain: 'inventory',
@@ -58,7 +68,12 @@ export const productDetail: DetailProjection = ({ id, record, currency }) => {
       field('stock_uom', 'Unit', fields(record.unit).name),
       field('maintain_stock', 'Tracks inventory', bool(record.tracks_inventory), 'Check'),
       field('is_sales_item', 'Available for sale', bool(record.for_selling), 'Check'),
-      field('actual_qty', 'Available quantity', availableQuantity(variations), 'Float'),
+      field(
+        'actual_qty',
+        isStockedApart ? 'Available at all locations' : 'Available quantity',
+        availableQuantity(variations),
+        'Float',
+      ),
       field('selling_price', 'Selling price', first.selling_price, 'Currency', currency),
       field('buying_price', 'Purchase price', first.purchase_price, 'Currency', currency),
     ]),

@@ -95,14 +95,25 @@ describe('lists', () => {
   })
 
   it('of products count what a location stocks', async () => {
+    const variation = (here: number) => ({
+      quantity_available: String(here + 20),
+      stock_by_location: [
+        { location_id: '1', quantity_available: '20' },
+        { location_id: 2, quantity_available: String(here) },
+      ],
+    })
     const { ask, sent } = scriptedPos(
       pagesOf([
-        { id: '1', location_ids: ['1', 2] },
-        { id: '2', location_ids: ['1'] },
+        { id: '1', location_ids: ['1', 2], tracks_inventory: true, variations: [variation(3), variation(0.5)] },
+        { id: '2', location_ids: ['1'], tracks_inventory: true },
+        // An older service tells only the sum.
+        { id: '3', location_ids: ['2'], tracks_inventory: true, variations: [{ quantity_available: '9' }] },
       ]),
     )
     const values = { domain: 'inventory', ...paging, warehouse: '2', archived: true }
-    expect(await ask('list_records', values)).toMatchObject({ total: 1, records: [{ id: '1' }] })
+    const answer = await ask('list_records', values)
+    expect(answer).toMatchObject({ total: 2, records: [{ id: '1', quantity: 3.5 }, { id: '3' }] })
+    expect(answer.records[1]).not.toHaveProperty('quantity')
     expect(sent[0]?.query.archived).toBe('1')
   })
 

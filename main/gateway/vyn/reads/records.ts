@@ -80,9 +80,10 @@ export const listRecords: EndpointHandler = async (vyn, values): Promise<RecordP
     )
   companyName(session, values.company)
   const paging = pageParams(values)
+  const place = location(session, values.warehouse)
   const matches = list.filter?.(session, values)
   const { items: all, currency } = await collect(vyn, list.path, { q: paging.search, ...list.params?.(values) })
   return pageOf(matches ? all.filter(matches) : all, paging, record =>
-    list.row(record, currency || session.currency, session),
+    list.row(record, currency || session.currency, session, place),
   )
 }
