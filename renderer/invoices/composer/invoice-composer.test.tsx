@@ -139,6 +139,20 @@ it('writes a draft for the customer that the route names, once', async () => {
   ])
 })
 
+it('takes out lines that were priced in another currency, and says so', async () => {
+  server.options = ({ company }) => options({ company, currency: company === 'North Wind' ? 'AED' : 'SAR' })
+  start()
+  await pick('Add a product', /^Oak desk/)
+  expect(estimate()).toContain('AED 489.50')
+  const user = userEvent.setup()
+  await user.click(screen.getByRole('combobox', { name: 'Company' }))
+  await user.click(await screen.findByRole('option', { name: 'South Wind' }))
+  await screen.findByText(/^South Wind uses another currency, so the products were taken out/)
+  await waitFor(() => expect(estimate()).toContain('Estimated totalSAR 0.00'))
+  await press('Dismiss')
+  expect(screen.queryByText(/uses another currency/)).toBeNull()
+})
+
 it('keeps what was typed when the session is renewed, the network is lost and a save is refused', async () => {
   start()
   await pick('Select customer', /CUST-2/)

@@ -218,6 +218,11 @@ export const SalesInvoiceComposer = ({
             {saving.failure}
           </Notice>
         )}
+        {form.linesDropped && (
+          <Notice tone="warning" onDismiss={() => setForm(now => ({ ...now, linesDropped: false }))}>
+            {form.company} uses another currency, so the products were taken out. Add them again at its prices.
+          </Notice>
+        )}
         {locationLost && <Notice tone="danger">{LOST_LOCATION}</Notice>}
         {stored.error && (
           <Notice tone="danger" action={<RetryButton retry={() => void stored.refetch()} />}>

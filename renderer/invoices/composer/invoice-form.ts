@@ -72,6 +72,8 @@ export interface InvoiceForm {
   discountPercentage: number
   remarks: string
   lines: InvoiceDraftLine[]
+  /** They were taken out with the company in whose currency they were priced, and nobody has taken note of it. */
+  linesDropped?: boolean
   /** The id of the customer to choose as soon as the options have it; empty for none. */
   awaitedCustomer: string
   /** The company whose usual tax template was filled in. Null: none is to be. */
@@ -140,13 +142,24 @@ export const withLocation = (form: InvoiceForm, location: string): InvoiceForm =
   lines: moveLines(form.lines, location),
 })
 
-/** The next options fill in the other company's usual tax template. */
-export const withCompany = (form: InvoiceForm, company: string): InvoiceForm => ({
-  ...withLocation(form, ''),
-  company,
-  taxTemplate: '',
-  taxDefaultOf: '',
-})
+/**
+ * The next options fill in the other company's usual tax template. Prices are no good in another currency: their lines go.
+ */
+export const withCompany = (
+  form: InvoiceForm,
+  company: string,
+  companies: RendererSession['companies'],
+): InvoiceForm => {
+  const currencyOf = (name: string) => companies.find(one => one.name === name)?.currency?.trim()
+  const keepsPrices = currencyOf(company) === currencyOf(form.company)
+  return {
+    ...withLocation(keepsPrices ? form : { ...form, lines: [] }, ''),
+    company,
+    taxTemplate: '',
+    taxDefaultOf: '',
+    linesDropped: form.linesDropped || (!keepsPrices && form.lines.length > 0),
+  }
+}
 
 /**
  * The due date is never the earlier one. What was chosen comes back as soon as it may: on the way from January to last
@@ -169,6 +182,7 @@ export const cleared = (form: InvoiceForm, options: SalesInvoiceOptions | undefi
   ...form,
   customer: null,
   lines: [],
+  linesDropped: false,
   reference: '',
   remarks: '',
   discountPercentage: 0,

@@ -45,7 +45,7 @@ export const SettingsCard = ({
         value={form.company}
         choices={choices}
         disabled={companyFixed}
-        onChange={company => onChange(now => withCompany(now, company))}
+        onChange={company => onChange(now => withCompany(now, company, companies))}
       />
       <SelectField
         label="Business location"
