@@ -124,13 +124,15 @@ it.each([
   ['New{Escape}', undefined],
   ['  {Enter}{Escape}', undefined],
 ])('renames with %j', async (typed, title) => {
-  const { user, menuOf, updateChat } = await open()
+  const { user, menuOf, updateChat, conversation } = await open()
   await user.click(within(await menuOf('Who owes us')).getByRole('menuitem', { name: 'Rename' }))
   const field = await screen.findByRole('textbox', { name: 'Chat title' })
   expect(document.activeElement).toBe(field)
   await user.keyboard(typed)
   expect(updateChat.mock.calls).toEqual(title === undefined ? [] : [[{ chatId: 1, title }]])
   expect(document.activeElement?.textContent).toContain(title ?? 'Who owes us')
+  // The key was meant for the field alone.
+  expect(conversation.get().chatId).toBeNull()
 })
 
 it('keeps the field while the title is blank, and gives the rename up when it closes', async () => {

@@ -26,12 +26,11 @@ export const RenameField = ({
   }
   const press = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
-    if (event.key === 'Enter' && isValid) settle(true)
-    if (event.key !== 'Escape') return
-    // It is not meant for the page.
+    if (event.key !== 'Escape' && (event.key !== 'Enter' || !isValid)) return
+    // It is not meant for the page, nor for the row's button, which takes the focus at once.
     event.preventDefault()
     event.stopPropagation()
-    settle(false)
+    settle(event.key === 'Enter')
   }
   return (
     <div className={styles.rename}>
