@@ -28,6 +28,12 @@ export const OwnerCard = ({ draft, options }: { draft: ExpenseDraft; options?: E
   )
 }
 
+/** Also what a stored claim has, though it's no longer offered. */
+const withStored = (choices: { value: string; label: string }[], value: string) =>
+  choices.some(choice => choice.value === value)
+    ? choices
+    : [...choices, { value, label: `${value} (no longer offered)` }]
+
 /** What holds for the whole claim. */
 export const SettingsCard = ({
   draft,
@@ -67,19 +73,25 @@ export const SettingsCard = ({
       <SelectField
         label="Project"
         value={draft.project}
-        choices={[
-          { value: '', label: 'No project' },
-          ...(options?.projects ?? []).map(({ name, project_name }) => ({ value: name, label: project_name })),
-        ]}
+        choices={withStored(
+          [
+            { value: '', label: 'No project' },
+            ...(options?.projects ?? []).map(({ name, project_name }) => ({ value: name, label: project_name })),
+          ],
+          draft.project,
+        )}
         onChange={project => onChoose({ project })}
       />
       <SelectField
         label="Cost center"
         value={draft.costCenter}
-        choices={[
-          { value: '', label: 'Company default' },
-          ...(options?.costCenters ?? []).map(name => ({ value: name, label: name })),
-        ]}
+        choices={withStored(
+          [
+            { value: '', label: 'Company default' },
+            ...(options?.costCenters ?? []).map(name => ({ value: name, label: name })),
+          ],
+          draft.costCenter,
+        )}
         onChange={costCenter => onChoose({ costCenter })}
       />
     </ComposerSection>

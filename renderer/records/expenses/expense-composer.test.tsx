@@ -172,10 +172,16 @@ it('changes a draft without giving it to somebody else', async () => {
   server.expense_claim_form = () => ({
     ...stored,
     employee: 'Gone',
+    project: 'P0',
+    costCenter: 'Old - NW',
     expenses: [{ ...stored.expenses[0], idx: 1, expenseType: 'Gone' }],
   })
   show('EXP/1')
   expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Select employee', 'Select category'])
+  expect([await chosen('Project'), await chosen('Cost center')]).toEqual([
+    'P0 (no longer offered)',
+    'Old - NW (no longer offered)',
+  ])
   expect((await control('Expense notes')).value).toBe('')
   const save = await button('Save changes')
   await choose('Employee', 'Ms Ada')
@@ -198,7 +204,8 @@ it('changes a draft without giving it to somebody else', async () => {
     company: 'North Wind',
     employee: 'Ada',
     postingDate: '2026-03-02',
-    project: 'P1',
+    project: 'P0',
+    costCenter: 'Old - NW',
     remark: 'By ferry',
     expenses: [{ expenseDate: '2026-03-01', expenseType: 'Meals', description: 'Ferry', amount: 10.25 }],
   }

@@ -96,7 +96,8 @@ const usualEmployee = ({ defaultEmployee, employees }: ExpenseClaimOptions): str
 
 /**
  * Drops what the company doesn't offer. A new claim gets the usual employee and category instead; in a stored one they
- * stay empty until somebody chooses: nobody else's expenses may become theirs unnoticed.
+ * stay empty until somebody chooses: nobody else's expenses may become theirs unnoticed. Its project and cost center,
+ * which may be missing, stay as they were stored: nobody would notice their loss.
  */
 export const fitted = (draft: ExpenseDraft, options: ExpenseClaimOptions, isNew: boolean): ExpenseDraft => {
   const { employees, expenseTypes, projects, costCenters } = options
@@ -109,8 +110,8 @@ export const fitted = (draft: ExpenseDraft, options: ExpenseClaimOptions, isNew:
       : isNew
         ? usualEmployee(options)
         : '',
-    project: projects.some(({ name }) => name === draft.project) ? draft.project : '',
-    costCenter: costCenters.includes(draft.costCenter) ? draft.costCenter : '',
+    project: !isNew || projects.some(({ name }) => name === draft.project) ? draft.project : '',
+    costCenter: !isNew || costCenters.includes(draft.costCenter) ? draft.costCenter : '',
     lines: draft.lines.map(line =>
       expenseTypes.includes(line.expenseType) ? line : { ...line, expenseType: usualType },
     ),
