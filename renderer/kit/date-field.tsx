@@ -1,8 +1,9 @@
 import { Calendar } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import { classes } from './classes.ts'
 import styles from './field.module.css'
 import { Field, type Labelled } from './field.tsx'
+import { keepSelectAll } from './select-all.ts'
 
 const REST_MS = 700
 
@@ -10,9 +11,11 @@ const REST_MS = 700
 const isHalfTyped = ({ value, validity }: HTMLInputElement) =>
   value === '' ? validity.badInput : !/^[1-9]\d{3}-/.test(value)
 
-/** The browser would select the whole page: a date's parts can't be selected. */
-const keepSelectAll = (event: KeyboardEvent) => {
-  if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') event.preventDefault()
+const setLimits = (field: HTMLInputElement | null, limits: { min?: string; max?: string }) => {
+  for (const [name, day] of Object.entries(limits)) {
+    if (day) field?.setAttribute(name, day)
+    else field?.removeAttribute(name)
+  }
 }
 
 /**
@@ -39,6 +42,11 @@ export const DateField = ({
 }) => {
   const input = useRef<HTMLInputElement>(null)
   const typed = useRef(false)
+  /**
+   * From the press of the mouse on. With other limits the browser builds the field anew, which before it has the focus
+   * loses the part that was pressed, and with it what is typed next.
+   */
+  const inUse = useRef(false)
   const timer = useRef<number>(undefined)
   const tell = useRef(onChange)
 
@@ -48,6 +56,9 @@ export const DateField = ({
   useLayoutEffect(() => {
     if (input.current && input.current.value !== value) input.current.value = value
   }, [value])
+  useLayoutEffect(() => {
+    if (!inUse.current) setLimits(input.current, { min, max })
+  }, [min, max])
   useEffect(() => () => window.clearTimeout(timer.current), [])
 
   const settle = (field: HTMLInputElement) => {
@@ -65,12 +76,15 @@ export const DateField = ({
             ref={input}
             type="date"
             defaultValue={value}
-            min={min}
-            max={max}
             disabled={disabled}
             className={styles.input}
             onPointerDown={() => {
               typed.current = false
+              inUse.current = true
+            }}
+            onFocus={({ currentTarget }) => {
+              inUse.current = true
+              setLimits(currentTarget, { min, max })
             }}
             onKeyDown={event => {
               typed.current = true
@@ -82,6 +96,8 @@ export const DateField = ({
               timer.current = window.setTimeout(() => settle(currentTarget), REST_MS)
             }}
             onBlur={({ currentTarget }) => {
+              inUse.current = false
+              setLimits(currentTarget, { min, max })
               if (timer.current !== undefined) settle(currentTarget)
               if (isHalfTyped(currentTarget)) currentTarget.value = value
             }}

@@ -65,6 +65,18 @@ it('takes a preset or a date at once, but no half-typed one', async () => {
   expect([filters().to, from.max]).toEqual(['', ''])
 })
 
+it('leaves the limits of a date as they are while the mouse is being pressed on it', async () => {
+  await start()
+  press('Last 7 days')
+  press('Filter by date')
+  const to = screen.getByLabelText<HTMLInputElement>('To date')
+  fireEvent.pointerDown(to)
+  fireEvent.change(screen.getByLabelText('From date'), { target: { value: '2026-03-02' } })
+  expect([filters().from, to.min]).toEqual(['2026-03-02', '2026-03-06'])
+  fireEvent.focus(to)
+  expect(to.min).toBe('2026-03-02')
+})
+
 it('keeps a From date after the To date to itself until the other has followed', async () => {
   await start()
   press('Last 7 days')
