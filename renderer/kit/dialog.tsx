@@ -8,6 +8,7 @@ import styles from './dialog.module.css'
 import { IconButton } from './icon-button.tsx'
 import { closesFront, layerBelow } from './layers.ts'
 import { Notice } from './notice.tsx'
+import { useUnsaved } from './unsaved.ts'
 
 interface Layer {
   open: boolean
@@ -23,6 +24,8 @@ interface Layer {
 const useLayer = ({ open, busy = false, onClose }: Pick<Layer, 'open' | 'onClose'> & { busy?: boolean }) => {
   const popup = useRef<HTMLDivElement>(null)
   const wayOut = useRef<HTMLButtonElement>(null)
+  // It asks for something that the page behind it needs, or is being filled in.
+  useUnsaved(() => open)
   useEffect(() => {
     const focused = document.activeElement
     if (open && !busy && (focused === popup.current || focused === document.body)) wayOut.current?.focus()

@@ -7,6 +7,7 @@ import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
 import styles from './field.module.css'
 import { useFitting } from './fitting.ts'
+import { keepSelectAll } from './select-all.ts'
 
 export interface Labelled {
   label: ReactNode
@@ -156,7 +157,7 @@ export const ChoiceList = <T extends string>({ choices }: { choices: readonly Ch
       alignItemWithTrigger={false}
       className={styles.place}
     >
-      <Select.Popup className={styles.choices}>
+      <Select.Popup onKeyDown={keepSelectAll} className={styles.choices}>
         {choices.map(choice => (
           <Select.Item
             key={choice.value}
@@ -206,6 +207,7 @@ export const SelectField = <T extends string>({
           {...link}
           aria-label={name}
           onPointerOver={tellCutText}
+          onKeyDown={keepSelectAll}
           className={classes(styles.control, styles.select, labelled.error && styles.invalid)}
         >
           <Select.Value className={styles.chosen} />

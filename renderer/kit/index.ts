@@ -97,10 +97,12 @@ export {
   RecordListToolbar,
 } from './record-list.tsx'
 export { SearchChoices } from './search-choices.tsx'
+export { keepSelectAll } from './select-all.ts'
 export { Skeleton } from './skeleton.tsx'
 export { Spinner } from './spinner.tsx'
 export { statusTone } from './status-tone.ts'
 export { Switch } from './switch.tsx'
 export { Tabs, ToggleGroup, ViewSwitch } from './tabs.tsx'
 export { Tooltip, TooltipGroup } from './tooltip.tsx'
+export { isAnythingUnsaved, useUnsaved } from './unsaved.ts'
 export { WindowControls } from './window-controls.tsx'

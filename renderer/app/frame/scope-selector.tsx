@@ -1,7 +1,7 @@
 import { Select } from '@base-ui/react/select'
 import { ChevronsUpDown } from 'lucide-react'
 import type { RendererSession } from '../../../shared/session.ts'
-import { ChoiceList, Tooltip } from '../../kit/index.ts'
+import { ChoiceList, keepSelectAll, Tooltip } from '../../kit/index.ts'
 import type { WorkspaceFilters } from '../../shell/index.ts'
 import { type ScopeOption, useAppStore, warehouseScopeOptions } from '../../shell/index.ts'
 import { isScopeless, sectionOf } from './page-places.ts'
@@ -58,7 +58,7 @@ export const ScopeSelector = ({ session, path }: { session: RendererSession; pat
   return (
     <Select.Root value={chosen} onValueChange={value => value !== null && setFilters(choose(value))}>
       <Tooltip text={label}>
-        <Select.Trigger className={styles.scope} aria-label={caption}>
+        <Select.Trigger onKeyDown={keepSelectAll} className={styles.scope} aria-label={caption}>
           <span className={styles.words}>
             <small>{caption}</small>
             <strong>{label}</strong>

@@ -16,6 +16,7 @@ import {
   resolveCurrency,
   TextArea,
   useOneRun,
+  useUnsaved,
 } from '../../kit/index.ts'
 import { readAgain } from '../../record-frame/index.ts'
 import {
@@ -39,6 +40,7 @@ import { useDraftChanges } from './draft-changes.ts'
 import { addItem, areLinesValid, draftTotals } from './draft-lines.ts'
 import {
   cleared,
+  type InvoiceForm,
   invoiceOfDraft,
   isAnswerTo,
   isDueTooLate,
@@ -147,6 +149,11 @@ export const SalesInvoiceComposer = ({
     })
   }
   useSaveShortcut(save)
+  useUnsaved(() => {
+    const beginning = isNew ? cleared(form, options) : stored.draft && invoiceOfDraft(stored.draft)
+    const written = (one: InvoiceForm) => JSON.stringify(sentInvoice(one, !isNew))
+    return beginning ? written(form) !== written(beginning) : false
+  })
 
   const taxRate = options?.taxTemplates.find(({ name }) => name === form.taxTemplate)?.estimatedRate ?? 0
   const totals = useMemo(

@@ -2,7 +2,7 @@ import { Mail, Save } from 'lucide-react'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
 import type { DocumentPdfSnapshot, DocumentPdfTarget } from '../../../shared/document-pdf.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { Button, Notice, SelectField, Spinner, TextArea, TextField, useOneRun } from '../../kit/index.ts'
+import { Button, Notice, SelectField, Spinner, TextArea, TextField, useOneRun, useUnsaved } from '../../kit/index.ts'
 import { nativeMailReason, navigate } from '../../shell/index.ts'
 import styles from './output.module.css'
 import { useEmailSaved, useMailAccounts } from './output-queries.ts'
@@ -56,6 +56,7 @@ const EmailForm = ({ doctype, name, preview, disabled, onBusyChange }: DocumentE
   ])
   const isSaved = signature === savedSignature
   const fixed = disabled || running
+  useUnsaved(() => typed.recipient !== '' && !isSaved)
   const form = useRef<HTMLFormElement>(null)
   // The button that opened it is gone, and the focus with it.
   useEffect(() => form.current?.querySelector('button')?.focus(), [])

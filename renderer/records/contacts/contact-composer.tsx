@@ -15,6 +15,7 @@ import {
   useKeptAnswer,
   useOneRun,
   useReading,
+  useUnsaved,
 } from '../../kit/index.ts'
 import { navigate, pathSegment, SaveButton, useSaveShortcut } from '../../shell/index.ts'
 import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
@@ -82,6 +83,7 @@ export const ContactComposer = ({
     })
   }
   useSaveShortcut(save)
+  useUnsaved(() => changed.size > 0)
 
   const choices = useReading(readingOptions)
   const contact = useReading(readingContact)

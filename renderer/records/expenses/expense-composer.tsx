@@ -16,6 +16,7 @@ import {
   TextArea,
   useOneRun,
   useReading,
+  useUnsaved,
 } from '../../kit/index.ts'
 import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut } from '../../shell/index.ts'
 import { OwnerCard, SettingsCard, TotalCard } from './expense-cards.tsx'
@@ -66,6 +67,10 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
     })
   }
   useSaveShortcut(save)
+  useUnsaved(() => {
+    const beginning = isNew ? cleared(draft) : stored.query.data && claimOfForm(stored.query.data)
+    return beginning !== undefined && JSON.stringify(sentClaim(draft)) !== JSON.stringify(sentClaim(beginning))
+  })
 
   const reading = useReading(stored.query)
   const choices = useReading(asked)

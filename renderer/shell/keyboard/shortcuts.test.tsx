@@ -1,5 +1,6 @@
-import { act, cleanup, render } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { SelectField, useUnsaved } from '../../kit/index.ts'
 import { scriptBridge } from '../bridge.fixture.ts'
 import { requestNewVynAiChat, useNewVynAiChatRequests } from './new-chat-requests.ts'
 import { dispatchShortcut, shortcutFromKey, useSaveShortcut, useShortcut, useShortcutSources } from './shortcuts.ts'
@@ -115,6 +116,34 @@ it('hears keys and the application menu, until it is removed', async () => {
   expect(find).toHaveBeenCalledTimes(2)
   unmount()
   expect([press(), main.listening()]).toEqual([false, 0])
+  vi.useRealTimers()
+})
+
+const Writing = ({ text }: { text: string }) => {
+  useUnsaved(() => text !== '')
+  return <SelectField label="Company" value="a" choices={[{ value: 'a', label: 'Acme' }]} onChange={() => undefined} />
+}
+
+it('leaves no page on which something is written, and none from a select', () => {
+  scriptBridge()
+  const open = vi.fn()
+  const Assistant = () => {
+    useShortcut('vyn-ai', open)
+    return <Sources />
+  }
+  vi.useFakeTimers({ now, toFake: ['Date'] })
+  const press = (target: Element) => {
+    vi.setSystemTime(Date.now() + 1000)
+    // Whatever becomes of it, the browser doesn't select the whole page.
+    expect(fireEvent.keyDown(target, { key: 'a', ctrlKey: true })).toBe(false)
+    return open.mock.calls.length
+  }
+  const { rerender } = render([<Assistant key="1" />, <Writing key="2" text="" />])
+  expect([press(screen.getByRole('combobox')), press(document.body)]).toEqual([0, 1])
+  rerender([<Assistant key="1" />, <Writing key="2" text="Ferry" />])
+  expect(press(document.body)).toBe(1)
+  rerender([<Assistant key="1" />])
+  expect(press(document.body)).toBe(2)
   vi.useRealTimers()
 })
 

@@ -8,6 +8,7 @@ import {
   shortcutKeys,
 } from '../../../shared/shortcuts.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
+import { isAnythingUnsaved } from '../../kit/index.ts'
 import { isDarwin } from './shortcut-hints.ts'
 
 /** A key press and the menu can deliver the same command twice. */
@@ -31,6 +32,9 @@ export const shortcutFromKey = (event: KeyPress, darwin: boolean): ShortcutComma
   // In a text this key selects everything.
   return !command || (command === 'vyn-ai' && isEditableTarget(event.target)) ? null : command
 }
+
+/** The others open something above the page, or act on it. A key is pressed by mistake more easily than a button. */
+const leavesPage = (command: ShortcutCommand): boolean => command === 'vyn-ai'
 
 type Listener = (command: ShortcutCommand) => void
 interface SaveRef {
@@ -91,7 +95,7 @@ export const useShortcutSources = (): void => {
       const command = shortcutFromKey(event, isDarwin())
       if (!command) return
       event.preventDefault()
-      dispatchShortcut(command)
+      if (!leavesPage(command) || !isAnythingUnsaved()) dispatchShortcut(command)
     }
     window.addEventListener('keydown', press)
     const stop = desktopBridge().app.onShortcut(command => void dispatchShortcut(command))

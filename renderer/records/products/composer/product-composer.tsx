@@ -14,6 +14,7 @@ import {
   StateView,
   Tabs,
   useOneRun,
+  useUnsaved,
 } from '../../../kit/index.ts'
 import { refreshProductQueries } from '../../../record-frame/index.ts'
 import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut, writeBusiness } from '../../../shell/index.ts'
@@ -131,6 +132,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
     else save()
   }
   useSaveShortcut(requestSave)
+  useUnsaved(() => draft !== undefined && draft.changed.size > 0)
 
   if (failure) return <ErrorState {...failure} />
   if (loading) return <PageLoader />
