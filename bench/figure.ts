@@ -4,7 +4,10 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 export interface Figure {
   name: string
   value: number
-  /** "ms", "MiB", or "×" for a ratio between two things measured in the same run, which holds on any machine. */
+  /**
+   * "ms", "MiB", "req" for requests, or "×" for a ratio between two things measured in the same run, which holds on any
+   * machine.
+   */
   unit: string
   /** The run fails when the value is above it. */
   limit?: number

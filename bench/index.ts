@@ -9,6 +9,7 @@ import { gatewayPolicy } from './gateway-policy.ts'
 import { launchFigures } from './launch.ts'
 import { liveVoiceFigures } from './live-voice.ts'
 import { posLists } from './pos-lists.ts'
+import { posRequests } from './pos-requests.ts'
 import { recordFigures } from './records.ts'
 import { speechFigures } from './speech.ts'
 import { workspaceFigures } from './workspace.ts'
@@ -22,6 +23,7 @@ const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
   conversationFigures,
   gatewayPolicy,
   posLists,
+  posRequests,
   filesFigures,
   speechFigures,
   liveVoiceFigures,

@@ -10,6 +10,8 @@ const failureKinds = [
   'refused',
   /** The business can't be reached, or nothing usable came back. */
   'unavailable',
+  /** This back end can't do it at all, however often it is asked. */
+  'unsupported',
   /** What was to be made is there already. */
   'exists',
   /** The person has to confirm who they are once more. */

@@ -21,6 +21,7 @@ export class VynRequestError extends Error {
 export class VynCapabilityError extends Error {
   override readonly name = 'VynCapabilityError'
   readonly code = 'VYN_CAPABILITY_UNAVAILABLE'
+  readonly kind: FailureKind = 'unsupported'
   constructor(
     readonly operation: string,
     reason?: string,

@@ -9,6 +9,7 @@ import {
   navigate,
   pathname,
   queryClient,
+  readAnew,
   seesNoLess,
   useAppStore,
   vynAiAccountScope,
@@ -26,7 +27,7 @@ const renew = (session: RendererSession) => {
   if (!keeps) emptyQueryCache()
   store.setSession(session)
   // What is on screen stays there, and is read again behind it.
-  if (keeps) void queryClient.invalidateQueries({}, { cancelRefetch: false })
+  if (keeps) void readAnew(queryClient, {}, { cancelRefetch: false })
   else store.setConnection('connecting')
 }
 

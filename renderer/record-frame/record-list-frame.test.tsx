@@ -98,11 +98,11 @@ it('reads anew what is in view after a change, and the rest as it comes into vie
   await act(() => client.invalidateQueries())
   expect([asked(), rowCount()]).toEqual([['1'], 300])
   scrollTo(205)
-  await waitFor(() => expect(asked()).toEqual(['1', '1', '11', '12']))
+  await waitFor(() => expect(asked()).toEqual(['1', '11', '12']))
   scrollTo(206)
   scrollTo(0)
   await screen.findByRole('row', { name: 'Open 1' })
-  expect(asked()).toHaveLength(4)
+  expect(asked()).toHaveLength(3)
 })
 
 it.each([12, 18, 28])(

@@ -60,7 +60,7 @@ const recordsOf = <Row>({ records }: RecordPage<Row>) => records
 
 /**
  * A list that loads its next page when its end comes near. When it is read anew, that is its first page, which has the
- * total, and those in view; each of the others follows when it comes into view. So a change costs the same however far
+ * total, and those in view; each of the others follows by itself when it comes into view. So a change costs the same however far
  * somebody has scrolled. `rowsOf` is for records that have no id of their own; keep it outside the component.
  */
 export const useEndlessRecords = <
@@ -75,10 +75,14 @@ export const useEndlessRecords = <
   const isInView = (page: number) =>
     (ends.current[page - 1] ?? 0) > drawn.current.first && (ends.current[page - 2] ?? 0) < drawn.current.last
 
+  const catchingUp = useRef(false)
+
   const query = useInfiniteQuery({
     queryKey: request.queryKey,
     queryFn: async ({ client, queryKey, pageParam: page }): Promise<Kept<Page>> => {
-      const known = client.getQueryData<InfiniteData<Kept<Page>>>(queryKey)?.pages[page - 1]
+      const { data, isInvalidated } = client.getQueryState<InfiniteData<Kept<Page>>>(queryKey) ?? {}
+      const known = data?.pages[page - 1]
+      if (known && catchingUp.current && !isInvalidated && !known.behind) return known
       return known && page > 1 && !isInView(page) ? { ...known, behind: true } : read<Page>(request, page)
     },
     initialPageParam: 1,
@@ -92,7 +96,11 @@ export const useEndlessRecords = <
   const catchUp = useEffectEvent(() => {
     ends.current = list.ends
     const isBehind = data?.pages.some(({ behind }, index) => behind && isInView(index + 1))
-    if (isBehind && !error && !isFetching) void refetch()
+    if (!isBehind || error || isFetching) return
+    catchingUp.current = true
+    void refetch().finally(() => {
+      catchingUp.current = false
+    })
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was scrolled into view during a read comes after it
   useEffect(() => catchUp(), [data, isFetching])

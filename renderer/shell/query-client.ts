@@ -1,5 +1,7 @@
-import { QueryCache, QueryClient } from '@tanstack/react-query'
-import { isRefusal } from '../kit/index.ts'
+import { type InvalidateOptions, type InvalidateQueryFilters, QueryCache, QueryClient } from '@tanstack/react-query'
+import { failureKind, isRefusal } from '../kit/index.ts'
+
+const RETRIES = 2
 
 /** The one cache of server data. */
 export const queryClient = new QueryClient({
@@ -12,7 +14,8 @@ export const queryClient = new QueryClient({
   defaultOptions: {
     queries: {
       staleTime: 30_000,
-      retry: 2,
+      // The same answer would come again, each time after all the requests that led to it.
+      retry: (failures, failure) => failures < RETRIES && !isRefusal(failure) && failureKind(failure) !== 'unsupported',
       refetchOnWindowFocus: false,
       // The main process knows better than the page's guess whether a server can be reached.
       networkMode: 'always',
@@ -20,6 +23,24 @@ export const queryClient = new QueryClient({
     mutations: { networkMode: 'always' },
   },
 })
+
+/** Has what has changed read again: at once what is on screen, but nothing for a window that nobody can see. */
+export const readAnew = (
+  client: QueryClient,
+  filters: InvalidateQueryFilters = {},
+  options?: InvalidateOptions,
+): Promise<void> => client.invalidateQueries(document.hidden ? { ...filters, refetchType: 'none' } : filters, options)
+
+/** Reads what became stale while the window couldn't be seen, as soon as it can. Returns its end. */
+export const readOnReturn = (client: QueryClient): (() => void) => {
+  const returned = () => {
+    if (document.hidden) return
+    const isStale = ({ state }: { state: { isInvalidated: boolean } }) => state.isInvalidated
+    void client.refetchQueries({ type: 'active', predicate: isStale }, { cancelRefetch: false })
+  }
+  document.addEventListener('visibilitychange', returned)
+  return () => document.removeEventListener('visibilitychange', returned)
+}
 
 /** Forgets everything. What screens still show then is read again, once they have drawn with the new session. */
 export const emptyQueryCache = (client: QueryClient = queryClient): void => {

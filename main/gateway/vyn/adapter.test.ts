@@ -139,9 +139,14 @@ describe('a list read through its cursors', () => {
       data: { items: projects(101), page: { next_cursor: String(Number(query.cursor) + 101), has_more: true } },
     }))
     await expect(large.ask('list_records', list)).rejects.toThrow('more than 10,000 matching Vyn records')
-    await expect(scriptedPos(pagesOf(projects(10_001))).ask('list_records', list)).rejects.toThrow(
-      'the Vyn cursor chain is too large',
-    )
+    let count = 10_001
+    const long = scriptedPos(request => pagesOf(projects(count))(request))
+    const ask = () => long.ask('list_records', list)
+    await expect(ask()).rejects.toThrow('the Vyn cursor chain is too large')
+    await expect(ask()).rejects.toThrow('the Vyn cursor chain is too large')
+    expect(long.sent).toHaveLength(101)
+    count--
+    expect((await ask()).total).toBe(count)
   })
 
   it.each<[string, unknown[], string]>([

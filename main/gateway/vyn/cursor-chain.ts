@@ -8,15 +8,28 @@ const MAX_CURSOR_PAGES = 100
 const MAX_CURSOR_RECORDS = 10_000
 const PAGE_SIZE = 100
 
-interface CursorPage {
+export interface NativeList {
   items: Fields[]
   currency: string
+}
+
+interface CursorPage extends NativeList {
   hasMore: boolean
   nextCursor: number
 }
 
-const nativePage = async (
-  vyn: VynTransport,
+export class ListTooLongError extends VynCapabilityError {
+  constructor(
+    reason: string,
+    /** Where the last page began that was read. */
+    readonly cursor: number,
+  ) {
+    super('this record listing', reason)
+  }
+}
+
+export const nativePage = async (
+  vyn: Pick<VynTransport, 'send'>,
   path: VynList,
   cursor: number,
   params: VynRequest['params'] = {},
@@ -30,28 +43,27 @@ const nativePage = async (
 
 /** Every record of a list. One that is too long is refused rather than cut short: its totals would be wrong. */
 export const collect = async (
-  vyn: VynTransport,
+  vyn: Pick<VynTransport, 'send'>,
   path: VynList,
   params?: VynRequest['params'],
-): Promise<{ items: Fields[]; currency: string }> => {
+): Promise<NativeList> => {
   const records: Fields[] = []
   const seen = new Set<number>()
   let currency = ''
   let cursor = 0
+  let last = 0
   while (seen.size < MAX_CURSOR_PAGES) {
     if (seen.has(cursor)) throw new VynRequestError('Vyn returned a repeated pagination cursor.')
     seen.add(cursor)
+    last = cursor
     const page = await nativePage(vyn, path, cursor, params)
     for (const record of page.items) records.push(record)
     currency ||= page.currency
     if (records.length > MAX_CURSOR_RECORDS)
-      throw new VynCapabilityError(
-        'this record listing',
-        'more than 10,000 matching Vyn records cannot be projected safely',
-      )
+      throw new ListTooLongError('more than 10,000 matching Vyn records cannot be projected safely', cursor)
     if (!page.hasMore) return { items: records, currency }
     if (page.nextCursor === cursor) throw new VynRequestError('Vyn returned an invalid pagination cursor.')
     cursor = page.nextCursor
   }
-  throw new VynCapabilityError('this record listing', 'the Vyn cursor chain is too large to project safely')
+  throw new ListTooLongError('the Vyn cursor chain is too large to project safely', last)
 }

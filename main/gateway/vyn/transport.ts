@@ -16,6 +16,7 @@ import { kindOfAnswer, VynRequestError } from '../errors.ts'
 import { query } from '../query.ts'
 import type { CreationIds, OpenCreations } from './open-creations.ts'
 import { text } from './readers.ts'
+import { RecordLists } from './record-lists.ts'
 
 export interface VynServices {
   http: Http
@@ -67,6 +68,7 @@ export class VynTransport {
   readonly apiUrl: string
   readonly http: Http
   readonly log: Log
+  readonly lists = new RecordLists(this)
 
   constructor(
     services: VynServices,

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { type AccountRights, noRights } from '../../../shared/area-access.ts'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { eventQueryKeys, releaseNotificationRoute, useAppStore } from '../../shell/index.ts'
+import { eventQueryKeys, readAnew, readOnReturn, releaseNotificationRoute, useAppStore } from '../../shell/index.ts'
 
 const MAX_SEEN = 500
 const MAX_NOTIFICATIONS = 20
@@ -14,14 +14,18 @@ export const isNewEvent = ({ schema_version, id }: OrvantaEvent, seen: ReadonlyS
 const routeOf = ({ doctype, document }: OrvantaEvent, account: AccountRights) =>
   releaseNotificationRoute(doctype, document, account)
 
-/** The same is read at most so often. */
+/** The same is read at most so often, and what takes long less often still, but never much later than its changes. */
 const READ_SPACING_MS = 1000
+const SPACING_PER_READING = 3
+const LONGEST_SPACING_MS = 15_000
+
+const pause = (duration: number) => new Promise(resolve => window.setTimeout(resolve, duration))
 
 /**
  * Has what a change made stale read anew. What changes while it is being read is read once more afterwards: if each
  * change ended the reading for the one before, a busy hour would never show an answer.
  */
-const createRefresh = (client: QueryClient) => {
+const createRefresh = (client: QueryClient, isConnected: () => boolean) => {
   /** What is being read, and whether it has changed since. */
   const reading = new Map<string, boolean>()
   return async (queryKey: readonly string[]): Promise<void> => {
@@ -36,11 +40,11 @@ const createRefresh = (client: QueryClient) => {
     const isFirst = () => client.isFetching({ queryKey, predicate: ({ state }) => state.data === undefined }) > 0
     do {
       reading.set(name, isFirst())
-      await Promise.all([
-        client.invalidateQueries({ queryKey }),
-        new Promise(resolve => window.setTimeout(resolve, READ_SPACING_MS)),
-      ])
-    } while (reading.get(name))
+      const begun = Date.now()
+      await readAnew(client, { queryKey })
+      const took = Date.now() - begun
+      await pause(Math.min(LONGEST_SPACING_MS, Math.max(READ_SPACING_MS - took, took * SPACING_PER_READING)))
+    } while (reading.get(name) && isConnected())
     reading.delete(name)
   }
 }
@@ -59,15 +63,16 @@ export const useRealtimeFeed = () => {
   useEffect(() => {
     const realtime = desktopBridge().realtime
     const seen = new Set<string>()
-    const refresh = createRefresh(client)
     let connected = true
+    const refresh = createRefresh(client, () => connected)
     let heard = false
 
     const stops = [
+      readOnReturn(client),
       realtime.onStatus(status => {
         useAppStore.getState().setConnection(status)
         // Whatever changed while there was no connection was not told. One that was there before the page misses nothing.
-        if (status === 'live' && heard) void client.invalidateQueries({ type: 'active' })
+        if (status === 'live' && heard) void readAnew(client, { type: 'active' })
         heard = true
       }),
       realtime.onEvent(event => {

@@ -102,6 +102,21 @@ it('lets a reading end when more changes meanwhile, and reads once more after it
   await waitFor(() => expect(sales).toHaveBeenCalledTimes(3))
 })
 
+it('reads nothing for a window that nobody can see, and what changed as soon as somebody can', async () => {
+  await start()
+  const look = (hidden: boolean) => {
+    vi.spyOn(document, 'hidden', 'get').mockReturnValue(hidden)
+    return act(async () => void document.dispatchEvent(new Event('visibilitychange')))
+  }
+  await look(true)
+  await main.tell('event', event('1'))
+  await main.tell('event', event('2'))
+  expect(sales).toHaveBeenCalledTimes(1)
+  await look(false)
+  expect([sales.mock.calls.length, wallet.mock.calls.length]).toEqual([2, 1])
+  vi.restoreAllMocks()
+})
+
 it('lists what the account may see of the events, and reads again what each made stale', async () => {
   await start(erpnextSession({ permissions: ['dashboard', 'sales'] }))
   await main.tell('event', event('1'))

@@ -1,7 +1,6 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { ContactKind } from '../../../../shared/contact-access.ts'
 import type { ContactPage, ContactSummary, RecordDetail } from '../../../../shared/records.ts'
-import { collect } from '../cursor-chain.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { archiveActions, bool, firstText, numeric, text } from '../readers.ts'
 import { companyName } from '../scope.ts'
@@ -40,7 +39,7 @@ export const contactList: EndpointHandler = async (vyn, values): Promise<Contact
   const kind = contactKind(values.kind)
   companyName(vyn.session, values.company)
   const paging = pageParams(values)
-  const list = await collect(vyn, `/${kind}s`, {
+  const list = await vyn.lists.forPage(`/${kind}s`, values, {
     q: paging.search,
     archived: kind === 'supplier' && bool(values.archived) ? 1 : undefined,
   })

@@ -1,17 +1,23 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
 import { datePart, nativeDateMatches, text } from '../readers.ts'
+import type { Period } from '../record-lists.ts'
 import { location } from '../scope.ts'
 import type { VynSession } from '../transport.ts'
 
-/** The filters that the service's lists don't know themselves. */
-export const matchesFilters = (session: VynSession, values: Fields): ((record: Fields) => boolean) => {
+export const periodOf = (values: Fields): Period | undefined => {
   const from = datePart(values.from)
   const to = datePart(values.to)
+  return from && to ? { from, to } : undefined
+}
+
+/** The filters that the service's lists don't know themselves, or not all of them. */
+export const matchesFilters = (session: VynSession, values: Fields): ((record: Fields) => boolean) => {
+  const period = periodOf(values)
   const place = location(session, values.warehouse)
   const placeId = place && String(place.id)
   const customer = text(values.customer)
   return record => {
-    if (from && to && !nativeDateMatches(record, from, to)) return false
+    if (period && !nativeDateMatches(record, period.from, period.to)) return false
     if (placeId !== undefined && text(record.location_id) !== placeId) return false
     if (customer === '') return true
     const { id, name, business_name } = fields(record.contact)

@@ -27,7 +27,32 @@ describe('lists', () => {
     const page = await ask('list_records', { domain: 'sales', ...march, ...filters })
     expect(ids(page)).toEqual(expected)
     expect(page.total).toBe(expected.length)
-    expect(sent[0]?.query).toEqual({ cursor: '0', limit: '100' })
+    expect(sent[0]?.query).toEqual({ from: march.from, to: march.to, cursor: '0', limit: '100' })
+  })
+
+  it('ask a service that refuses a period for everything, and don’t try it again', async () => {
+    const { ask, sent } = scriptedPos(request =>
+      'from' in request.query ? { status: 422, body: { ok: false, error: {} } } : pagesOf(sales)(request),
+    )
+    for (const invoice_view of ['all', 'due'])
+      await expect(ask('list_records', { domain: 'sales', ...march, invoice_view })).resolves.toBeTruthy()
+    expect(sent.map(({ query }) => 'from' in query)).toEqual([true, false, false])
+  })
+
+  it('are read once for all their pages, and anew for one that is asked for again', async () => {
+    let records = Array.from({ length: 250 }, (_, index) => ({ id: `${index}` }))
+    const { ask, sent } = scriptedPos(request => pagesOf(records)(request))
+    const read = async (page: number, more = {}) =>
+      ids(await ask('list_records', { domain: 'sales', ...march, ...more, page }))[0]
+    expect([await read(1), await read(2), await read(3)]).toEqual(['0', '25', '50'])
+    expect(sent).toHaveLength(3)
+    records = records.slice(1)
+    expect([await read(3), await read(2)]).toEqual(['51', '26'])
+    expect(sent).toHaveLength(6)
+    expect(await read(2, { invoice_view: 'due' })).toBeUndefined()
+    records = records.slice(1)
+    expect(await read(1)).toBe('2')
+    expect(sent).toHaveLength(12)
   })
 
   it('ask the service for a shift', async () => {
@@ -35,7 +60,7 @@ describe('lists', () => {
       const { ask, sent } = scriptedPos(pagesOf([]))
       await ask('list_records', { domain, ...march, shift_id: 3 })
       expect(sent[0]?.query.shift_id).toBe(domain === 'expenses' ? undefined : '3')
-      expect(sent[0]?.query.from).toBe(domain === 'expenses' ? undefined : '2026-03-01')
+      expect(sent[0]?.query.from).toBe('2026-03-01')
     }
   })
 

@@ -2,13 +2,12 @@ import type { Fields } from '../../../../shared/checks.ts'
 import type { RecordPage } from '../../../../shared/records.ts'
 import type { VynList } from '../../../core/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
-import { collect } from '../cursor-chain.ts'
 import type { EndpointHandler } from '../endpoints.ts'
-import { bool, datePart, idText, items, text, vynShiftId } from '../readers.ts'
+import { bool, idText, items, text, vynShiftId } from '../readers.ts'
 import { companyName, location } from '../scope.ts'
 import type { VynRequest, VynSession } from '../transport.ts'
 import { companyRecords } from './companies.ts'
-import { matchesFilters } from './filters.ts'
+import { matchesFilters, periodOf } from './filters.ts'
 import { salesRecord } from './invoices.ts'
 import { pageOf, pageParams } from './paging.ts'
 import { paymentRecord } from './payments.ts'
@@ -24,6 +23,8 @@ interface RecordList {
   row: RowProjection
   /** What the service itself filters by, beside the search. */
   params?: (values: Fields) => VynRequest['params']
+  /** Its records have a day. */
+  dated?: boolean
   /** What is left to the desktop. */
   filter?: Filter
 }
@@ -31,9 +32,8 @@ interface RecordList {
 /** The service knows which sales belong to a shift, but wants to know the days. */
 const shiftParams = (values: Fields): VynRequest['params'] => {
   const shift = vynShiftId(values.shift_id)
-  const from = datePart(values.from)
-  const to = datePart(values.to)
-  return shift && from && to ? { from, to, shift_id: shift } : {}
+  const period = periodOf(values)
+  return shift && period ? { ...period, shift_id: shift } : {}
 }
 
 const invoiceViews: Record<string, readonly string[]> = { paid: ['paid'], due: ['due', 'partial'] }
@@ -53,10 +53,10 @@ const stockedAt: Filter = (session, values) => {
 }
 
 const lists = new Map<unknown, RecordList>([
-  ['sales', { path: '/invoices', row: salesRecord, params: shiftParams, filter: invoiceFilter }],
-  ['purchases', { path: '/purchases', row: purchaseRecord, filter: invoiceFilter }],
-  ['expenses', { path: '/expenses', row: expenseRecord, filter: matchesFilters }],
-  ['wallet', { path: '/payments', row: paymentRecord, params: shiftParams, filter: matchesFilters }],
+  ['sales', { dated: true, path: '/invoices', row: salesRecord, params: shiftParams, filter: invoiceFilter }],
+  ['purchases', { dated: true, path: '/purchases', row: purchaseRecord, filter: invoiceFilter }],
+  ['expenses', { dated: true, path: '/expenses', row: expenseRecord, filter: matchesFilters }],
+  ['wallet', { dated: true, path: '/payments', row: paymentRecord, params: shiftParams, filter: matchesFilters }],
   ['projects', { path: '/projects', row: projectRecord }],
   [
     'inventory',
@@ -82,7 +82,9 @@ export const listRecords: EndpointHandler = async (vyn, values): Promise<RecordP
   const paging = pageParams(values)
   const place = location(session, values.warehouse)
   const matches = list.filter?.(session, values)
-  const { items: all, currency } = await collect(vyn, list.path, { q: paging.search, ...list.params?.(values) })
+  const params = { q: paging.search, ...list.params?.(values) }
+  const period = list.dated && !('shift_id' in params) ? periodOf(values) : undefined
+  const { items: all, currency } = await vyn.lists.forPage(list.path, values, params, period)
   return pageOf(matches ? all.filter(matches) : all, paging, record =>
     list.row(record, currency || session.currency, session, place),
   )

@@ -1,6 +1,5 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { RecordPage, StockMovementRow } from '../../../../shared/records.ts'
-import { collect } from '../cursor-chain.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { datePart, firstText, items, numeric, positiveId, text } from '../readers.ts'
 import { companyName, location, locationName } from '../scope.ts'
@@ -25,7 +24,7 @@ export const productStockHistory: EndpointHandler = async (vyn, values): Promise
   companyName(vyn.session, values.company)
   const place = location(vyn.session, values.warehouse)
   const paging = pageParams(values)
-  const { items: movements } = await collect(vyn, '/inventory/movements')
+  const { items: movements } = await vyn.lists.forPage('/inventory/movements', values)
   const changes = movements
     .filter(movement => !place || text(movement.location_id) === String(place.id))
     .flatMap(movement => changesOf(movement, productId))
