@@ -66,7 +66,7 @@ const isDashboard = (answer: unknown): answer is DashboardSnapshot => {
 const loadDashboard = async (filters: DashboardFilters): Promise<DashboardResult> => {
   const { session } = useAppStore.getState()
   try {
-    const answer = await readBusiness<unknown>('dashboard', filterParams(filters))
+    const answer = await readBusiness('dashboard', filterParams(filters))
     if (!isDashboard(answer)) throw new KnownFailure('unavailable', 'Orvanta could not load this data')
     // Stored under the filters that the page asks the store with, however the server wrote them.
     const snapshot = { ...answer, filters: { ...filters } }

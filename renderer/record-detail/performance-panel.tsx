@@ -54,7 +54,7 @@ const usePerformance = ({ domain, contactKind, id }: PerformanceTarget, range: R
   return useQuery({
     queryKey: ['record-performance', domain, contactKind, id, company, warehouse, range?.from, range?.to],
     queryFn: async () => {
-      const answer = await readBusiness<unknown>('record_performance', {
+      const answer = await readBusiness('record_performance', {
         domain,
         name: id,
         ...(contactKind && { contact_kind: contactKind }),

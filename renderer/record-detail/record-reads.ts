@@ -40,7 +40,7 @@ export interface ProductForm {
   actions?: DraftActions
 }
 
-export const readProductForm = (id: string) => readBusiness<ProductForm>('product_form', { name: id })
+export const readProductForm = (id: string) => readBusiness('product_form', { name: id })
 
 export const useProductForm = (id: string, enabled: boolean) =>
   useDeciding<ProductForm>(
@@ -61,7 +61,7 @@ export const useStockHistory = (id: string, enabled: boolean) => {
   const query = useInfiniteQuery({
     queryKey: ['product-stock-history', id, company, warehouse],
     queryFn: ({ pageParam }) =>
-      readBusiness<RecordPage<StockMovementRow>>('product_stock_history', {
+      readBusiness('product_stock_history', {
         name: id,
         page: pageParam,
         page_size: MOVEMENTS_PER_PAGE,

@@ -54,8 +54,8 @@ export const archiveRecord = async (
     throw new Error(`${archived ? 'Archive' : 'Restore'} permission is no longer available.`)
   }
   const answer = await (kind === 'supplier'
-    ? writeBusiness<{ id: string; archived: boolean } | null>('set_contact_archived', { kind, name, archived })
-    : writeBusiness<{ id: string; archived: boolean } | null>('set_product_archived', { name, archived }))
+    ? writeBusiness('set_contact_archived', { kind, name, archived })
+    : writeBusiness('set_product_archived', { name, archived }))
   if (answer?.id !== name || answer.archived !== archived) {
     throw new Error('The archive change could not be confirmed. Refresh the list before trying again.')
   }

@@ -3,7 +3,7 @@
 import { queryOptions } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { ContactKind } from '../../shared/contact-access.ts'
-import type { RecordDetail, RecordDomain } from '../../shared/records.ts'
+import type { RecordDomain } from '../../shared/records.ts'
 import { readBusiness } from '../shell/index.ts'
 
 export interface RecordTarget {
@@ -21,7 +21,7 @@ export const recordDetailQuery = (target: RecordTarget) =>
     queryKey: recordDetailKey(target),
     queryFn: () => {
       const { domain, contactKind, id: name } = target
-      return readBusiness<RecordDetail>('record_detail', {
+      return readBusiness('record_detail', {
         domain,
         name,
         ...(contactKind && { contact_kind: contactKind }),

@@ -2,8 +2,8 @@
 
 import { type InfiniteData, keepPreviousData, useInfiniteQuery, useQuery } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
-import type { GetEndpoint } from '../../shared/endpoint-policy.ts'
 import type { RecordPage, RecordSummary } from '../../shared/records.ts'
+import type { Asks, Gives } from '../../shared/requests/index.ts'
 import { type NumberedPages, type Reading, type useNextPageSentinel, usePageNumber, useReading } from '../kit/index.ts'
 import { readBusiness } from '../shell/index.ts'
 
@@ -13,12 +13,14 @@ export interface Listed {
   id: string
 }
 
-interface RecordsRequest {
+type ListEndpoint = 'list_records' | 'contact_list' | 'dashboard_activity'
+type Unpaged<Params> = Params extends unknown ? Omit<Params, 'page' | 'page_size'> : never
+
+interface RecordsRequest<E extends ListEndpoint> {
   /** Names what is selected, without the page. It begins as the table of cache scopes says. */
   queryKey: readonly unknown[]
-  endpoint?: GetEndpoint
-  /** Without the page. */
-  params: Record<string, unknown>
+  endpoint?: E
+  params: Unpaged<Asks<E>>
   pageSize?: number
 }
 
@@ -37,8 +39,14 @@ export interface Records<Row extends Listed, Page = RecordPage<Row>> extends Rea
   pages?: NumberedPages
 }
 
-const read = <Page>({ endpoint = 'list_records', params, pageSize = PAGE_SIZE }: RecordsRequest, page: number) =>
-  readBusiness<Page>(endpoint, { ...params, page, page_size: pageSize })
+/** `Page` is what the endpoint gives; the two hooks below see to it. */
+const read = async <Page>(
+  { endpoint, params, pageSize = PAGE_SIZE }: RecordsRequest<ListEndpoint>,
+  page: number,
+): Promise<Page> => {
+  const asked = { ...params, page, page_size: pageSize } as Asks<ListEndpoint>
+  return (await readBusiness(endpoint ?? 'list_records', asked)) as Page
+}
 
 /** A page that was left as it was when the list was read anew. */
 type Kept<Page> = Page & { behind?: true }
@@ -64,12 +72,13 @@ const recordsOf = <Row>({ records }: RecordPage<Row>) => records
  * somebody has scrolled. `rowsOf` is for records that have no id of their own; keep it outside the component.
  */
 export const useEndlessRecords = <
-  Row extends Listed = RecordSummary,
-  Page extends RecordPage<unknown> = RecordPage<Row>,
+  E extends ListEndpoint = 'list_records',
+  Row extends Listed = Gives<E>['records'][number],
 >(
-  request: RecordsRequest,
-  rowsOf: (page: Page) => readonly Row[] = recordsOf as (page: RecordPage<unknown>) => Row[],
-): Records<Row, Page> => {
+  request: RecordsRequest<E>,
+  rowsOf: (page: Gives<E>) => readonly Row[] = recordsOf as (page: RecordPage<unknown>) => Row[],
+): Records<Row, Gives<E>> => {
+  type Page = Gives<E>
   const drawn = useRef({ first: 0, last: 0 })
   const ends = useRef<readonly number[]>([])
   const isInView = (page: number) =>
@@ -83,7 +92,7 @@ export const useEndlessRecords = <
       const { data, isInvalidated } = client.getQueryState<InfiniteData<Kept<Page>>>(queryKey) ?? {}
       const known = data?.pages[page - 1]
       if (known && catchingUp.current && !isInvalidated && !known.behind) return known
-      return known && page > 1 && !isInView(page) ? { ...known, behind: true } : read<Page>(request, page)
+      return known && page > 1 && !isInView(page) ? { ...known, behind: true } : read<Kept<Page>>(request, page)
     },
     initialPageParam: 1,
     // An empty page ends the list, whatever the total promises.
@@ -114,13 +123,11 @@ export const useEndlessRecords = <
 }
 
 /** One page at a time, with its number below the list. Another selection begins at its first page. */
-export const useNumberedRecords = <Row extends Listed = RecordSummary, Page extends RecordPage<Row> = RecordPage<Row>>(
-  request: RecordsRequest,
-): Records<Row, Page> => {
+export const useNumberedRecords = (request: RecordsRequest<'list_records'>): Records<RecordSummary> => {
   const [current, turnTo] = usePageNumber(JSON.stringify(request.queryKey))
   const query = useQuery({
     queryKey: [...request.queryKey, current],
-    queryFn: () => read<Page>(request, current),
+    queryFn: () => read<RecordPage>(request, current),
     // Only for the number of pages: without it, the button that turned the page would lose the focus.
     placeholderData: keepPreviousData,
   })

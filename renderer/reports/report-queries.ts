@@ -2,74 +2,19 @@
 // until it is asked for again.
 
 import { keepPreviousData, skipToken, useQuery } from '@tanstack/react-query'
-import { readBusiness, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import type { ProductsSoldReport, ReportShiftOptions, SalesPersonReport } from '../../shared/requests/reports.ts'
+import { type ReportParams, readBusiness, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 
-/** The window that the server applied. */
-export type ReportWindow =
-  { mode: 'shift'; shift: string; start: string; end: string } | { mode: 'range'; from: string; to: string }
-
-interface Report {
-  currency: string
-  window: ReportWindow
-  /** How many invoices had no time of their own. */
-  untimedInvoices: number
-}
-
-export interface SoldProduct {
-  itemCode: string
-  itemName: string
-  uom: string
-  qtySold: number
-  revenue: number
-}
-
-export interface ProductsSoldReport extends Report {
-  rows: SoldProduct[]
-  /** Of the whole window, as `totals` too. */
-  total: number
-  page: number
-  pageSize: number
-  totals: { distinctItems: number; qtySold: number; revenue: number }
-}
-
-export interface SalesPerson {
-  rank: number
-  personId: string
-  personName: string
-  /** "owner": nobody was named on the invoices, so they count for whoever recorded them. */
-  source: string
-  totalSales: number
-  totalAmount: number
-  avgSale: number
-  sharePercent: number
-}
-
-export interface SalesPersonReport extends Report {
-  rows: SalesPerson[]
-  totals: { people: number; totalSales: number; totalAmount: number }
-}
-
-export interface ReportShift {
-  id: string
-  name: string
-  startTime: string
-  endTime: string
-  spansMidnight: boolean
-  currentBusinessDate: string
-}
-
-export interface ReportShiftOptions {
-  available: boolean
-  shifts: ReportShift[]
-  defaultShift: string | null
-}
-
-export type ReportParams = Record<string, string>
+export type { ProductsSoldReport, ReportParams, ReportShiftOptions, SalesPersonReport }
+export type ReportWindow = ProductsSoldReport['window']
+export type SoldProduct = ProductsSoldReport['rows'][number]
+export type SalesPerson = SalesPersonReport['rows'][number]
+export type ReportShift = ReportShiftOptions['shifts'][number]
 
 export const PAGE_SIZE = 50
 
 export const readProductsSold = (params: ReportParams, page: number, pageSize: number) =>
-  readBusiness<ProductsSoldReport>('products_sold', { ...params, page, page_size: pageSize })
+  readBusiness('products_sold', { ...params, page, page_size: pageSize })
 
 export const useProductsSold = (params: ReportParams | undefined, page: number) =>
   useQuery({
@@ -82,14 +27,14 @@ export const useProductsSold = (params: ReportParams | undefined, page: number) 
 export const useSalesPeople = (params: ReportParams | undefined) =>
   useQuery({
     queryKey: ['report', 'salespeople', params],
-    queryFn: params ? () => readBusiness<SalesPersonReport>('sales_person_performance', params) : skipToken,
+    queryFn: params ? () => readBusiness('sales_person_performance', params) : skipToken,
   })
 
 export const useReportShifts = (company: string | undefined) => {
   const { shiftFilter } = releaseCapabilitiesForBackend(useAppStore(state => state.session?.backend))
   return useQuery({
     queryKey: ['shift-options', company ?? ''],
-    queryFn: () => readBusiness<ReportShiftOptions>('shift_options', { company }),
+    queryFn: () => readBusiness('shift_options', { company: company ?? '' }),
     enabled: shiftFilter && Boolean(company),
     staleTime: 60_000,
   })

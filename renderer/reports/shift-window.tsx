@@ -60,7 +60,7 @@ export const useReportScope = (): ReportScope => {
             value={window?.shift ?? ''}
             choices={[
               { value: '', label: 'No shift (date range)' },
-              ...shifts.map(shift => ({ value: shift.id, label: shiftLabel(shift, defaultShift) })),
+              ...shifts.map(shift => ({ value: shift.id, label: shiftLabel(shift, defaultShift ?? null) })),
             ]}
             onChange={id => {
               const shift = shifts.find(one => one.id === id)

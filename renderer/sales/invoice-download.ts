@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import type { RecordDetail } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { useOneRun } from '../kit/index.ts'
 import { pathname, readBusiness } from '../shell/index.ts'
@@ -19,7 +18,7 @@ export const useInvoiceDownload = ({ domain, doctype }: InvoiceKind) => {
     run(async () => {
       setAsked(id)
       const place = pathname()
-      const fresh = await readBusiness<RecordDetail>('record_detail', { domain, name: id })
+      const fresh = await readBusiness('record_detail', { domain, name: id })
       const same = fresh.id === id && fresh.domain === domain && fresh.doctype === doctype
       if (!same || fresh.actions.canPrint !== true) {
         throw new Error(`Print permission is no longer available for this ${doctype}.`)

@@ -2,8 +2,6 @@
 // or deleted draft.
 
 import { useQuery } from '@tanstack/react-query'
-import type { DashboardSnapshot } from '../../shared/dashboard.ts'
-import type { PurchaseInvoiceSummary } from '../../shared/records.ts'
 import { useEndlessRecords, useNumberedRecords } from '../record-frame/index.ts'
 import {
   dashboardFiltersForBackend,
@@ -29,8 +27,7 @@ export const useSalesSummary = (filters: WorkspaceFilters) => {
   const session = useAppStore(state => state.session)
   return useQuery({
     queryKey: ['sales-invoices-summary', filters],
-    queryFn: () =>
-      readBusiness<DashboardSnapshot>('dashboard', filterParams(dashboardFiltersForBackend(filters, session?.backend))),
+    queryFn: () => readBusiness('dashboard', filterParams(dashboardFiltersForBackend(filters, session?.backend))),
     enabled: !dashboardNeedsCompany(filters, session),
   })
 }
@@ -39,7 +36,7 @@ export const usePurchaseSummary = (filters: WorkspaceFilters) => {
   const session = useAppStore(state => state.session)
   return useQuery({
     queryKey: ['purchase-invoices-summary', filters],
-    queryFn: () => readBusiness<PurchaseInvoiceSummary>('purchase_invoice_summary', filterParams(filters)),
+    queryFn: () => readBusiness('purchase_invoice_summary', filterParams(filters)),
     enabled: !dashboardNeedsCompany(filters, session),
   })
 }

@@ -1,11 +1,11 @@
 import { desktopApiPath, type GetEndpoint, type PostEndpoint } from '../../shared/endpoint-policy.ts'
+import type { Asks, Gives } from '../../shared/requests/index.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 
-/** Reads one of the business endpoints. What a workspace answers comes as it is: nothing has checked its shape. */
-export const readBusiness = async <Answer>(endpoint: GetEndpoint, params: Record<string, unknown>): Promise<Answer> => {
-  return (await desktopBridge().api({ method: 'GET', path: desktopApiPath(endpoint), params })) as Answer
-}
+/** Reads one of the business endpoints. The main process has read the answer as the endpoint's description says. */
+export const readBusiness = async <E extends GetEndpoint>(endpoint: E, params: Asks<E>): Promise<Gives<E>> =>
+  (await desktopBridge().api({ method: 'GET', path: desktopApiPath(endpoint), params: { ...params } })) as Gives<E>
 
 /** Changes something through one of them. */
-export const writeBusiness = async <Answer>(endpoint: PostEndpoint, body: Record<string, unknown>): Promise<Answer> =>
-  (await desktopBridge().api({ method: 'POST', path: desktopApiPath(endpoint), body })) as Answer
+export const writeBusiness = async <E extends PostEndpoint>(endpoint: E, body: Asks<E>): Promise<Gives<E>> =>
+  (await desktopBridge().api({ method: 'POST', path: desktopApiPath(endpoint), body: { ...body } })) as Gives<E>

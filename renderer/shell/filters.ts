@@ -14,6 +14,7 @@ import {
 } from 'date-fns'
 import type { DashboardFilters } from '../../shared/dashboard.ts'
 import { datePresets as BACKEND_PRESETS } from '../../shared/date-presets.ts'
+import type { Asks } from '../../shared/requests/index.ts'
 import type { Backend, RendererSession } from '../../shared/session.ts'
 import { isVynShiftId } from './vyn-shift-labels.ts'
 
@@ -85,21 +86,12 @@ export const presetRange = (preset: string, date: Date = new Date()): DateWindow
 
 export const wirePreset = (preset: string): DatePreset => BACKEND_PRESETS.find(known => known === preset) ?? 'custom'
 
-type Params = Record<string, string>
-
-/** The members that hold a text; the others are not sent. */
-const texts = (members: Record<string, unknown>): Params =>
-  Object.fromEntries(
-    Object.entries(members).filter(
-      (member): member is [string, string] => typeof member[1] === 'string' && member[1] !== '',
-    ),
-  )
+/** Without the members that are empty texts: these are not sent. */
+const texts = <Params extends object>(members: Params): Params =>
+  Object.fromEntries(Object.entries(members).filter(([, value]) => typeof value === 'string' && value !== '')) as Params
 
 /** For the invoice lists and summaries, the activity feed and the dashboard. */
-export const filterParams = ({
-  shift,
-  ...filters
-}: WorkspaceFilters | DashboardFilters): Record<string, string | number> => ({
+export const filterParams = ({ shift, ...filters }: WorkspaceFilters | DashboardFilters): Asks<'dashboard'> => ({
   ...texts({ ...filters, preset: wirePreset(filters.preset) }),
   ...(isVynShiftId(shift) && { shift_id: shift }),
 })
@@ -128,15 +120,15 @@ export const dashboardNeedsCompany = (filters: WorkspaceFilters, session: Render
   return new Set(codes).size > 1
 }
 
-export const inventoryScopeParams = ({ company, warehouse }: WorkspaceFilters): Params => texts({ company, warehouse })
+export const inventoryScopeParams = ({ company, warehouse }: WorkspaceFilters) => texts({ company, warehouse })
 
-const datedScopeParams = ({ preset, from, to, company }: WorkspaceFilters): Params =>
+const datedScopeParams = ({ preset, from, to, company }: WorkspaceFilters) =>
   texts({ preset: wirePreset(preset), from, to, company })
 
 export const expenseFilterParams = datedScopeParams
 export const walletFilterParams = datedScopeParams
 
-export const projectScopeParams = ({ company }: WorkspaceFilters): Params => texts({ company })
+export const projectScopeParams = ({ company }: WorkspaceFilters) => texts({ company })
 
 /** One of the server's shift options, and the business date that a report of it covers. */
 export interface ReportShiftState {
@@ -144,7 +136,10 @@ export interface ReportShiftState {
   businessDate: string
 }
 
-export const shiftReportParams = (filters: WorkspaceFilters, shiftState?: ReportShiftState | null): Params =>
+/** A sales report covers either a period or one shift of one day. */
+export type ReportParams = Asks<'sales_person_performance'>
+
+export const shiftReportParams = (filters: WorkspaceFilters, shiftState?: ReportShiftState | null): ReportParams =>
   shiftState && filters.company
     ? { company: filters.company, shift: shiftState.shift, business_date: shiftState.businessDate }
     : datedScopeParams(filters)

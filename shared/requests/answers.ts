@@ -47,8 +47,11 @@ export const yes: Shape<boolean> = {
   },
 }
 
-/** A right. It isn't there unless the site grants it. */
-export const may: Shape<boolean> = { read: value => maybe(yes).read(value) ?? false }
+/** A mark; no where the site leaves it out. */
+export const marked: Shape<boolean> = { read: value => maybe(yes).read(value) ?? false }
+
+/** A right. Nothing but a plain yes grants one. */
+export const granted: Shape<boolean> = { read: value => value === true }
 
 /** Whatever it is: nobody looks at it, or whoever does reads it with rules of its own. */
 export const anything: Shape<unknown> = { read: value => value }
@@ -68,7 +71,8 @@ export const having = <M extends Members>(members: M): RecordShape<M> => {
           if (read === came) continue
           // Rows come by the hundred: only one that says something in other words is copied.
           if (found === value) found = { ...value }
-          found[key] = read
+          if (read === undefined) delete found[key]
+          else found[key] = read
         } catch (failure) {
           throw Misfit.in(key, failure)
         }

@@ -1,20 +1,8 @@
 import { contactKinds } from '../contact-access.ts'
 import type { ContactPage, ContactSummary } from '../records.ts'
-import { amount, anything, each, having, id, may, maybe, words, yes } from './answers.ts'
+import { amount, anything, each, granted, having, id, maybe, words, yes } from './answers.ts'
 import { archived, archiving, kind, name, pageOf, paging, saved, search } from './common.ts'
-import {
-  absent,
-  either,
-  flag,
-  jsonLength,
-  type Of,
-  oneOf,
-  optional,
-  record,
-  type Shape,
-  textOrEmpty,
-  where,
-} from './shapes.ts'
+import { flag, jsonLength, type Of, oneOf, optional, record, type Shape, textOrEmpty, where } from './shapes.ts'
 
 /** What can be written of a contact, with what its form lets people type. In the order in which it is shown and sent. */
 export const contactFields = {
@@ -35,7 +23,7 @@ export const contactFields = {
 export type ContactField = keyof typeof contactFields
 
 const payload = record({ kind, name: optional(name), ...contactFields })
-export type ContactPayload = Of<typeof payload>
+export type BusinessContactPayload = Of<typeof payload>
 
 const savedContact = where(
   where(
@@ -73,13 +61,13 @@ const contactPage: Shape<ContactPage> = having({
 
 /** What a new contact may consist of, and the choices for both kinds. */
 const options = having({
-  canCreateCustomer: may,
-  canCreateSupplier: may,
-  canLinkCustomer: may,
-  canLinkSupplier: may,
-  canCreateContact: may,
-  canCreateAddress: may,
-  createFields: maybe(having({ customer: each(words), supplier: each(words) })),
+  canCreateCustomer: granted,
+  canCreateSupplier: granted,
+  canLinkCustomer: granted,
+  canLinkSupplier: granted,
+  canCreateContact: granted,
+  canCreateAddress: granted,
+  createFields: maybe(having({ customer: maybe(each(words)), supplier: maybe(each(words)) })),
   defaultCountry: maybe(words),
   customerGroups: each(words),
   supplierGroups: each(words),
@@ -88,7 +76,7 @@ const options = having({
   territories: each(words),
   countries: each(words),
 })
-export type ContactOptions = Of<typeof options>
+export type BusinessContactOptions = Of<typeof options>
 
 const texts = Object.fromEntries(Object.keys(contactFields).map(field => [field, maybe(words)])) as Record<
   ContactField,
@@ -102,37 +90,25 @@ const form = having({
   kind: oneOf(...contactKinds),
   actions: maybe(
     having({
-      canEdit: may,
-      canEditContact: may,
-      canCreateContact: may,
-      canEditAddress: may,
-      canCreateAddress: may,
+      canEdit: granted,
+      canEditContact: granted,
+      canCreateContact: granted,
+      canEditAddress: granted,
+      canCreateAddress: granted,
     }),
   ),
   writableFields: maybe(each(words)),
 })
-export type ContactForm = Of<typeof form>
+export type BusinessContactForm = Of<typeof form>
 
 export const contactRequests = {
   business_contact_form: { asks: record({ kind, name }), gives: form },
   business_contact_options: { asks: record({}), gives: options },
   contact_list: {
-    asks: either(
-      'kind',
-      record({
-        ...paging,
-        kind: oneOf('customer'),
-        search: optional(search),
-        company: optional(name),
-        archived: absent,
-      }),
-      record({
-        ...paging,
-        kind: oneOf('supplier'),
-        search: optional(search),
-        company: optional(name),
-        archived: optional(flag),
-      }),
+    asks: where(
+      record({ ...paging, kind, search: optional(search), company: optional(name), archived: optional(flag) }),
+      'an archive of suppliers alone',
+      ({ kind, archived }) => kind === 'supplier' || archived === undefined,
     ),
     gives: contactPage,
   },

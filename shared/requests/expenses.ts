@@ -1,4 +1,4 @@
-import { amount, anything, each, having, id, listOf, may, maybe, words } from './answers.ts'
+import { amount, anything, each, granted, having, id, listOf, maybe, words } from './answers.ts'
 import { name, saved, submit } from './common.ts'
 import { isoDate, jsonLength, linesOrEmpty, list, type Of, optional, positive, record, where } from './shapes.ts'
 
@@ -40,7 +40,7 @@ export type ExpenseClaimPayload = Of<typeof payload>
 /** What one company offers. */
 const options = having({
   company: words,
-  canCreate: may,
+  canCreate: granted,
   currency: words,
   /** The employee to begin with. */
   defaultEmployee: maybe(words),
@@ -59,7 +59,7 @@ const form = having({
   costCenter: maybe(words),
   remark: maybe(words),
   expenses: listOf(having({ key: maybe(words), expenseDate: words, expenseType: words, description: words, amount })),
-  actions: maybe(having({ canEdit: may, canDelete: may })),
+  actions: maybe(having({ canEdit: granted, canDelete: granted })),
 })
 export type ExpenseClaimForm = Of<typeof form>
 

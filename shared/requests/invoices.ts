@@ -1,4 +1,4 @@
-import { amount, anything, each, having, id, listOf, may, maybe, words, yes } from './answers.ts'
+import { amount, anything, each, granted, having, id, listOf, marked, maybe, words } from './answers.ts'
 import { modified, name, saved, submit } from './common.ts'
 import { isWithinTwoYears } from './periods.ts'
 import {
@@ -105,9 +105,9 @@ export type ProductOption = Of<typeof productOption>
 const options = having({
   company: words,
   currency: words,
-  canCreate: may,
+  canCreate: granted,
   warehouses: each(having({ name: id, company: words, locationId: maybe(amount) })),
-  taxTemplates: each(having({ name: id, title: words, isDefault: maybe(yes), estimatedRate: amount })),
+  taxTemplates: each(having({ name: id, title: words, isDefault: marked, estimatedRate: amount })),
   customers: each(customer),
   items: each(productOption),
 })
@@ -137,9 +137,9 @@ const draft = having({
       warehouse: maybe(words),
     }),
   ),
-  actions: maybe(having({ canEdit: may, canDelete: may })),
+  actions: maybe(having({ canEdit: granted, canDelete: granted })),
 })
-export type InvoiceDraft = Of<typeof draft>
+export type SalesInvoiceDraft = Of<typeof draft>
 
 export const invoiceRequests = {
   create_sales_invoice: { asks: fitting(record({ payload: newInvoice, submit })), gives: saved },

@@ -1,4 +1,4 @@
-import { line, oneOf, record, rule, where } from './shapes.ts'
+import { line, type Of, oneOf, record, rule, where } from './shapes.ts'
 
 export const productImageMaximumBytes = 5 * 1024 * 1024
 const LONGEST_BASE64 = Math.ceil(productImageMaximumBytes / 3) * 4
@@ -35,3 +35,4 @@ export const productImage = where(
   'a name that fits the type',
   ({ name, mimeType }) => extensions[mimeType].includes(extensionOf(name)),
 )
+export type ProductImage = Of<typeof productImage>

@@ -1,6 +1,6 @@
 import { allDifferent } from '../plain-checks.ts'
 import type { StockMovementRow } from '../records.ts'
-import { amount, anything, each, having, id, may, maybe, words, yes } from './answers.ts'
+import { amount, anything, each, granted, having, id, marked, maybe, words, yes } from './answers.ts'
 import { archived, name, pageOf, paging, saved, scope } from './common.ts'
 import { productImage } from './product-image.ts'
 import {
@@ -150,15 +150,15 @@ const options = having({
   /** The lists that prices are saved to; empty where there are none. */
   sellingPriceList: words,
   buyingPriceList: words,
-  canCreate: may,
-  canCreateBrand: may,
-  canCreateItemGroup: may,
-  canCreateVariants: may,
-  attributes: each(having({ name: id, numeric: maybe(yes), values: each(words) })),
+  canCreate: granted,
+  canCreateBrand: granted,
+  canCreateItemGroup: granted,
+  canCreateVariants: granted,
+  attributes: each(having({ name: id, numeric: marked, values: each(words) })),
   /** What a new product may carry. */
   createFields: each(words),
 })
-export type ProductOptions = Of<typeof options>
+export type ProductComposerOptions = Of<typeof options>
 
 const price: Shape<number | ''> = { read: value => (value === '' ? '' : amount.read(value)) }
 
@@ -181,7 +181,7 @@ const form = having({
         itemCode: id,
         itemName: words,
         attributes: each(having({ attribute: words, value: words })),
-        disabled: maybe(yes),
+        disabled: marked,
       }),
     ),
   ),
@@ -192,7 +192,7 @@ const form = having({
   disabled: maybe(yes),
   weightPerUnit: maybe(price),
   weightUom: maybe(words),
-  units: maybe(each(having({ uom: words, conversionFactor: price }))),
+  units: maybe(each(having({ clientKey: maybe(words), uom: words, conversionFactor: price }))),
   sellingPrice: maybe(price),
   buyingPrice: maybe(price),
   company: maybe(words),
@@ -208,16 +208,16 @@ const form = having({
   ),
   actions: maybe(
     having({
-      canEdit: may,
-      canDelete: may,
-      canUploadImage: may,
-      canRemoveImage: may,
+      canEdit: granted,
+      canDelete: granted,
+      canUploadImage: granted,
+      canRemoveImage: granted,
     }),
   ),
   readableFields: maybe(each(words)),
   writableFields: maybe(each(words)),
 })
-export type ProductForm = Of<typeof form>
+export type ProductFormRecord = Of<typeof form>
 
 const movement: Shape<StockMovementRow> = having({
   id,

@@ -7,7 +7,7 @@ import type {
   RecordField,
   RecordSummary,
 } from '../records.ts'
-import { amount, anything, cell, each, having, id, listOf, may, maybe, named, words, yes } from './answers.ts'
+import { amount, anything, cell, each, granted, having, id, listOf, maybe, named, words, yes } from './answers.ts'
 import {
   archiving,
   filters,
@@ -52,12 +52,11 @@ const listed = either(
   record({ ...closed, ...noDates, ...listing, domain: oneOf('settings'), invoice_view }),
 )
 
-const performance = { ...scope, name, from: optional(isoDate), to: optional(isoDate) }
-const withinAYear = 'no period, or one of at most a year'
+const domains = ['contacts', 'inventory', 'sales', 'purchases', 'expenses', 'wallet', 'projects', 'settings'] as const
 
 // --- Answers ---
 
-const domain = oneOf('contacts', 'inventory', 'sales', 'purchases', 'expenses', 'wallet', 'projects', 'settings')
+const domain = oneOf(...domains)
 
 const summary: Shape<RecordSummary> = having({
   id,
@@ -102,10 +101,10 @@ const detail: Shape<RecordDetail> = having({
   lineItems: each(named(cell)),
   metadata: maybe(named(anything)),
   actions: having({
-    canEdit: may,
-    canDelete: may,
-    canSubmit: may,
-    canPrint: may,
+    canEdit: granted,
+    canDelete: granted,
+    canSubmit: granted,
+    canPrint: granted,
     canEmail: maybe(yes),
     canWhatsApp: maybe(yes),
     canRecordPayment: maybe(yes),
@@ -127,30 +126,29 @@ export const recordRequests = {
   list_records: { asks: listed, gives: pageOf(summary) },
   purchase_invoice_summary: { asks: inPeriod(filters), gives: purchaseSummary },
   record_detail: {
-    asks: either(
-      'domain',
-      record({ domain: oneOf('contacts'), name, contact_kind: optional(kind) }),
-      record({
-        domain: oneOf('sales', 'purchases', 'inventory', 'expenses', 'projects', 'wallet', 'settings'),
-        name,
-        contact_kind: absent,
-      }),
+    asks: where(
+      record({ domain: oneOf(...domains), name, contact_kind: optional(kind) }),
+      'a kind for contacts alone',
+      ({ domain, contact_kind }) => domain === 'contacts' || contact_kind === undefined,
     ),
     gives: detail,
   },
   record_performance: {
-    asks: either(
-      'domain',
+    asks: where(
       where(
-        record({ ...performance, domain: oneOf('contacts'), contact_kind: kind }),
-        withinAYear,
-        isPerformancePeriod,
+        record({
+          ...scope,
+          domain: oneOf('contacts', 'inventory'),
+          name,
+          contact_kind: optional(kind),
+          from: optional(isoDate),
+          to: optional(isoDate),
+        }),
+        'a kind for contacts, and for them alone',
+        ({ domain, contact_kind }) => (domain === 'contacts') === (contact_kind !== undefined),
       ),
-      where(
-        record({ ...performance, domain: oneOf('inventory'), contact_kind: absent }),
-        withinAYear,
-        isPerformancePeriod,
-      ),
+      'no period, or one of at most a year',
+      isPerformancePeriod,
     ),
     // Whoever shows it reads it: half a report would be read as a whole one.
     gives: anything,

@@ -1,4 +1,4 @@
-import { amount, each, having, id, listOf, maybe, words, yes } from './answers.ts'
+import { amount, each, having, id, listOf, marked, maybe, words } from './answers.ts'
 import { inPeriod, name, noDates, reportPaging } from './common.ts'
 import { absent, either, isoDate, type Members, type Of, oneOf, optional, record, type Shape } from './shapes.ts'
 
@@ -34,7 +34,7 @@ const productsSold = having({
   pageSize: amount,
   totals: having({ distinctItems: amount, qtySold: amount, revenue: amount }),
 })
-export type ProductsSold = Of<typeof productsSold>
+export type ProductsSoldReport = Of<typeof productsSold>
 
 const salesPeople = having({
   ...common,
@@ -53,23 +53,23 @@ const salesPeople = having({
   ),
   totals: having({ people: amount, totalSales: amount, totalAmount: amount }),
 })
-export type SalesPeople = Of<typeof salesPeople>
+export type SalesPersonReport = Of<typeof salesPeople>
 
 const shifts = having({
-  available: maybe(yes),
+  available: marked,
   shifts: each(
     having({
       id,
       name: words,
       startTime: words,
       endTime: words,
-      spansMidnight: maybe(yes),
+      spansMidnight: marked,
       currentBusinessDate: words,
     }),
   ),
   defaultShift: maybe(words),
 })
-export type ReportShifts = Of<typeof shifts>
+export type ReportShiftOptions = Of<typeof shifts>
 
 export const reportRequests = {
   products_sold: { asks: report(reportPaging), gives: productsSold },

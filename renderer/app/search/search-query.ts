@@ -8,7 +8,7 @@ export const useGlobalSearch = (text: string, wanted: boolean) =>
   useQuery({
     queryKey: ['global-search', text],
     queryFn: async () => {
-      const answer = await readBusiness<unknown>('global_search', { query: text })
+      const answer = await readBusiness('global_search', { query: text })
       return Array.isArray(answer) ? (answer as GlobalSearchResult[]) : []
     },
     enabled: wanted && text.length >= MIN_SEARCH_LENGTH,

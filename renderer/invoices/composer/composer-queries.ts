@@ -4,9 +4,10 @@
 
 import { CancelledError, keepPreviousData, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { compact } from '../../../shared/plain-checks.ts'
+import type { ChangedInvoicePayload, InvoicePayload } from '../../../shared/requests/invoices.ts'
 import { useReadSinceOpened } from '../../record-frame/index.ts'
 import { readBusiness, refreshAfter, writeBusiness } from '../../shell/index.ts'
-import type { SalesInvoiceDraft, SalesInvoiceOptions } from './invoice-form.ts'
+import type { SalesInvoiceOptions } from './invoice-form.ts'
 
 export interface OptionsRequest {
   company: string
@@ -27,7 +28,7 @@ const optionsQuery = ({ company, location, customerQuery, itemQuery }: OptionsRe
         customer_query: customerQuery || undefined,
         item_query: itemQuery || undefined,
       })
-      const answer = await readBusiness<SalesInvoiceOptions>('sales_invoice_options', params)
+      const answer = await readBusiness('sales_invoice_options', params)
       return { ...answer, requestedWarehouse: location }
     },
   })
@@ -58,7 +59,7 @@ export const useFreshOptions = () => {
 export const invoiceDraftQuery = (id: string) =>
   queryOptions({
     queryKey: ['sales-invoice-draft', id],
-    queryFn: () => readBusiness<SalesInvoiceDraft>('sales_invoice_draft', { name: id }),
+    queryFn: () => readBusiness('sales_invoice_draft', { name: id }),
     staleTime: 0,
   })
 
@@ -70,12 +71,11 @@ export const useInvoiceDraft = (id: string | undefined) => {
   return { draft, error, settled, isFetching, refetch }
 }
 
-export const createInvoice = (payload: object) =>
-  writeBusiness<{ id: string }>('create_sales_invoice', { payload, submit: 0 })
+export const createInvoice = (payload: InvoicePayload) => writeBusiness('create_sales_invoice', { payload, submit: 0 })
 
 /** `modified` names the version that was changed; the server refuses it when there is a newer one. */
-export const updateInvoice = (name: string, modified: string, payload: object) =>
-  writeBusiness<{ id: string }>('update_sales_invoice', { name, modified, payload, submit: 0 })
+export const updateInvoice = (name: string, modified: string, payload: ChangedInvoicePayload) =>
+  writeBusiness('update_sales_invoice', { name, modified, payload, submit: 0 })
 
 export const useInvoiceSaved = () => {
   const client = useQueryClient()

@@ -2,27 +2,16 @@
 // preview; the server works out those that count.
 
 import { compact } from '../../../shared/plain-checks.ts'
-import { invoiceFields, invoiceLineFields, maximumInvoiceAmount } from '../../../shared/requests/invoices.ts'
+import {
+  invoiceFields,
+  invoiceLineFields,
+  maximumInvoiceAmount,
+  type ProductOption,
+} from '../../../shared/requests/invoices.ts'
 import { fits } from '../../../shared/requests/shapes.ts'
 import { notNegative, type TypedNumber } from '../../kit/index.ts'
 
-interface ProductUnit {
-  uom: string
-  conversionFactor: number
-  /** The price of one such unit. */
-  rate: number
-}
-
-/** What can be sold. The first of its units is the usual one. */
-export interface ProductOption {
-  itemCode: string
-  itemName: string
-  itemGroup: string
-  stockUom: string
-  availableQty: number
-  units: ProductUnit[]
-  description?: string
-}
+export type { ProductOption }
 
 export interface InvoiceDraftLine extends ProductOption {
   key: string

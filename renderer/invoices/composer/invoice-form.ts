@@ -1,6 +1,12 @@
 // What the composer holds while an invoice is written, and how it changes. All of it is gone once the page is left.
 
 import { compact } from '../../../shared/plain-checks.ts'
+import type {
+  ChangedInvoicePayload,
+  InvoiceCustomer,
+  InvoiceOptions,
+  SalesInvoiceDraft,
+} from '../../../shared/requests/invoices.ts'
 import { twoYearsAfter } from '../../../shared/requests/periods.ts'
 import type { Backend, RendererSession, SessionWarehouse } from '../../../shared/session.ts'
 import {
@@ -11,51 +17,15 @@ import {
   warehouseScopeOptions,
   warehouseScopeValue,
 } from '../../shell/index.ts'
-import { type InvoiceDraftLine, moveLines, type ProductOption, sentLine } from './draft-lines.ts'
+import { type InvoiceDraftLine, moveLines, sentLine } from './draft-lines.ts'
 
-export interface InvoiceCustomer {
-  name: string
-  customer_name: string
-  email_id?: string
-  mobile_no?: string
-}
-
-export interface TaxTemplate {
-  name: string
-  title: string
-  isDefault: boolean
-  /** In per cent. */
-  estimatedRate: number
-}
+export type { InvoiceCustomer, SalesInvoiceDraft }
+export type TaxTemplate = InvoiceOptions['taxTemplates'][number]
 
 /** What one company offers at one location. */
-export interface SalesInvoiceOptions {
-  company: string
-  currency: string
-  canCreate: boolean
-  warehouses: SessionWarehouse[]
-  taxTemplates: TaxTemplate[]
-  customers: InvoiceCustomer[]
-  items: ProductOption[]
+export interface SalesInvoiceOptions extends InvoiceOptions {
   /** The location that was asked for; empty for none. */
   requestedWarehouse: string
-}
-
-export interface SalesInvoiceDraft {
-  name: string
-  /** The server's mark of this version. */
-  modified: string
-  company: string
-  warehouse?: string
-  customer: InvoiceCustomer
-  postingDate: string
-  dueDate: string
-  reference?: string
-  taxesAndCharges?: string
-  discountPercentage?: number
-  remarks?: string
-  items: Omit<InvoiceDraftLine, 'sourceKey'>[]
-  actions: { canEdit: boolean; canDelete: boolean }
 }
 
 export interface InvoiceForm {
@@ -245,11 +215,11 @@ export const locationChoices = (
   ]
 }
 
-export const sentInvoice = (form: InvoiceForm, isUpdate: boolean) =>
+export const sentInvoice = (form: InvoiceForm, isUpdate: boolean): ChangedInvoicePayload =>
   compact({
     company: form.company,
     warehouse: form.location || undefined,
-    customer: form.customer?.name,
+    customer: form.customer?.name ?? '',
     postingDate: form.postingDate,
     dueDate: form.dueDate,
     reference: form.reference,

@@ -1,57 +1,25 @@
 // What can be written of a contact. The server decides it field by field, anew with every answer; nothing else is sent.
 
 import type { ContactKind } from '../../../shared/contact-access.ts'
+import {
+  type BusinessContactForm,
+  type BusinessContactOptions,
+  type BusinessContactPayload,
+  type ContactField,
+  contactFields,
+} from '../../../shared/requests/contacts.ts'
 
-const ownFields = ['displayName', 'partyType', 'group', 'territory', 'taxId'] as const
+export type { BusinessContactForm, BusinessContactOptions, BusinessContactPayload, ContactField }
+
 export const communicationFields = ['email', 'mobile'] as const
 export const addressFields = ['addressLine1', 'addressLine2', 'city', 'state', 'postalCode', 'country'] as const
 /** In the order in which they are shown and sent. */
-export const contactEditableFields = [...ownFields, ...communicationFields, ...addressFields] as const
-export type ContactField = (typeof contactEditableFields)[number]
-type FieldTexts = Partial<Record<ContactField, string>>
-
-/** What a new contact may consist of, and the choices for both kinds. */
-export interface BusinessContactOptions {
-  canCreateCustomer: boolean
-  canCreateSupplier: boolean
-  canLinkCustomer: boolean
-  canLinkSupplier: boolean
-  canCreateContact: boolean
-  canCreateAddress: boolean
-  createFields?: Partial<Record<ContactKind, ContactField[]>>
-  /** May be empty or null. */
-  defaultCountry: string | null
-  customerGroups: string[]
-  supplierGroups: string[]
-  customerTypes: string[]
-  supplierTypes: string[]
-  territories: string[]
-  countries: string[]
-}
-
-/** A contact as the server has it. */
-export interface BusinessContactForm extends FieldTexts {
-  name: string
-  kind: ContactKind
-  actions?: {
-    canEdit: boolean
-    canEditContact: boolean
-    canCreateContact: boolean
-    canEditAddress: boolean
-    canCreateAddress: boolean
-  }
-  writableFields?: ContactField[]
-}
+export const contactEditableFields = Object.keys(contactFields) as ContactField[]
 
 /** What is written. */
-export interface ContactDraft extends FieldTexts {
+export interface ContactDraft extends Partial<Record<ContactField, string>> {
   name: string
   kind: ContactKind
-}
-
-export interface BusinessContactPayload extends FieldTexts {
-  kind: ContactKind
-  name?: string
 }
 
 export const emptyForm = (kind: ContactKind, country = ''): ContactDraft => ({

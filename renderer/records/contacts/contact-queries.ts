@@ -2,10 +2,10 @@
 
 import { queryOptions, useQueryClient } from '@tanstack/react-query'
 import type { ContactKind } from '../../../shared/contact-access.ts'
-import type { ContactPage, ContactSummary } from '../../../shared/records.ts'
+import type { ContactSummary } from '../../../shared/records.ts'
 import { useEndlessRecords } from '../../record-frame/index.ts'
 import { readBusiness, refreshAfter, useAppStore, writeBusiness } from '../../shell/index.ts'
-import type { BusinessContactForm, BusinessContactOptions, BusinessContactPayload } from './contact-form.ts'
+import type { BusinessContactPayload } from './contact-form.ts'
 
 /** An older server tells only whether a supplier is disabled. */
 export const isArchived = ({ archived, disabled }: ContactSummary): boolean | undefined => archived ?? disabled
@@ -13,20 +13,20 @@ export const isArchived = ({ archived, disabled }: ContactSummary): boolean | un
 /** One answer for both kinds, which the list and the composer share. */
 export const contactOptionsQuery = queryOptions({
   queryKey: ['business-contact-options'],
-  queryFn: () => readBusiness<BusinessContactOptions>('business_contact_options', {}),
+  queryFn: () => readBusiness('business_contact_options', {}),
   staleTime: 5 * 60_000,
 })
 
 export const contactFormQuery = (kind: ContactKind, id: string) =>
   queryOptions({
     queryKey: ['business-contact-form', kind, id],
-    queryFn: () => readBusiness<BusinessContactForm>('business_contact_form', { kind, name: id }),
+    queryFn: () => readBusiness('business_contact_form', { kind, name: id }),
   })
 
 /** Of the global filters only the company narrows contacts down. */
 export const useContacts = (kind: ContactKind, search: string, archived: boolean) => {
   const company = useAppStore(state => state.filters.company) ?? ''
-  return useEndlessRecords<ContactSummary, ContactPage>({
+  return useEndlessRecords({
     queryKey: ['contact-list', kind, company, search, archived],
     endpoint: 'contact_list',
     params: { kind, search, ...(company && { company }), ...(archived && { archived }) },
@@ -36,7 +36,7 @@ export const useContacts = (kind: ContactKind, search: string, archived: boolean
 
 /** `name` is the id of a stored contact. */
 export const saveContact = (payload: BusinessContactPayload, name: string | undefined) =>
-  writeBusiness<{ id: string }>('save_business_contact', { ...(name !== undefined && { name }), payload })
+  writeBusiness('save_business_contact', { ...(name !== undefined && { name }), payload })
 
 export const useContactSaved = () => {
   const client = useQueryClient()

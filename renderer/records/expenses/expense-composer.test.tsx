@@ -51,7 +51,7 @@ const stored: ExpenseClaimForm = {
     { key: 'a', expenseDate: '2026-03-01', expenseType: 'Travel', description: 'Ferry', amount: 10.25 },
     { key: 'b', expenseDate: '2026-03-01', expenseType: 'Meals', description: '', amount: 0.35 },
   ],
-  actions: { canEdit: true },
+  actions: { canEdit: true, canDelete: true },
 }
 
 let client: QueryClient
@@ -213,7 +213,7 @@ it('changes a draft without giving it to somebody else', async () => {
 })
 
 it('writes what the server has no value for as empty', () => {
-  const claim = sentClaim(claimOfForm({ ...stored, project: null, costCenter: null, remark: null }))
+  const claim = sentClaim(claimOfForm({ ...stored, project: undefined, costCenter: undefined, remark: undefined }))
   expect(Object.keys(claim)).toEqual(['company', 'employee', 'postingDate', 'remark', 'expenses'])
   expect(claim.remark).toBe('')
 })

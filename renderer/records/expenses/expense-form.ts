@@ -1,23 +1,19 @@
 // What the composer holds while a claim is written, how it changes, and when it may be saved. All of it is gone once the
 // page is left.
 
-import { claimFields, expenseFields, largestClaim } from '../../../shared/requests/expenses.ts'
+import {
+  claimFields,
+  type ExpenseClaimForm,
+  type ExpenseClaimOptions,
+  type ExpenseClaimPayload,
+  expenseFields,
+  largestClaim,
+} from '../../../shared/requests/expenses.ts'
 import { fits } from '../../../shared/requests/shapes.ts'
 import type { RendererSession } from '../../../shared/session.ts'
 import { isoDay, type WorkspaceFilters } from '../../shell/index.ts'
 
-/** What one company offers. */
-export interface ExpenseClaimOptions {
-  company: string
-  canCreate: boolean
-  currency: string
-  /** The employee to begin with. */
-  defaultEmployee?: string
-  employees: { name: string; employee_name: string; department?: string; company: string }[]
-  expenseTypes: string[]
-  projects: { name: string; project_name: string }[]
-  costCenters: string[]
-}
+export type { ExpenseClaimForm, ExpenseClaimOptions }
 
 export interface ExpenseLine {
   /** Tells the lines of a form apart; never sent. */
@@ -27,18 +23,6 @@ export interface ExpenseLine {
   expenseType: string
   description: string
   amount: number
-}
-
-export interface ExpenseClaimForm {
-  company: string
-  employee: string
-  postingDate: string
-  /** These three may be null too. */
-  project?: string | null
-  costCenter?: string | null
-  remark?: string | null
-  expenses: ExpenseLine[]
-  actions?: { canEdit?: unknown }
 }
 
 /** Empty texts stand for what isn't chosen. */
@@ -88,7 +72,7 @@ export const claimOfForm = (form: ExpenseClaimForm): ExpenseDraft => ({
   project: form.project ?? '',
   costCenter: form.costCenter ?? '',
   remark: form.remark ?? '',
-  lines: form.expenses,
+  lines: form.expenses.map(({ key = crypto.randomUUID(), ...line }) => ({ key, ...line })),
 })
 
 const usualEmployee = ({ defaultEmployee, employees }: ExpenseClaimOptions): string =>
@@ -170,7 +154,15 @@ export const isComplete = (draft: ExpenseDraft): boolean => {
   )
 }
 
-export const sentClaim = ({ company, employee, postingDate, project, costCenter, remark, lines }: ExpenseDraft) => ({
+export const sentClaim = ({
+  company,
+  employee,
+  postingDate,
+  project,
+  costCenter,
+  remark,
+  lines,
+}: ExpenseDraft): ExpenseClaimPayload => ({
   company,
   employee,
   postingDate,

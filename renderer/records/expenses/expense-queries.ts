@@ -1,6 +1,7 @@
 // What the screens of expense claims read and write. A change of expenses makes all of it stale.
 
 import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
+import type { ExpenseClaimPayload } from '../../../shared/requests/expenses.ts'
 import { useNumberedRecords, useReadSinceOpened } from '../../record-frame/index.ts'
 import {
   expenseFilterParams,
@@ -9,7 +10,6 @@ import {
   type WorkspaceFilters,
   writeBusiness,
 } from '../../shell/index.ts'
-import type { ExpenseClaimForm, ExpenseClaimOptions } from './expense-form.ts'
 
 export const useExpenses = (filters: WorkspaceFilters, search: string) => {
   const { preset, from, to, company = '' } = filters
@@ -23,7 +23,7 @@ export const useExpenses = (filters: WorkspaceFilters, search: string) => {
 export const expenseOptionsQuery = (company: string) =>
   queryOptions({
     queryKey: ['expense-claim-options', company],
-    queryFn: () => readBusiness<ExpenseClaimOptions>('expense_claim_options', { company }),
+    queryFn: () => readBusiness('expense_claim_options', { company }),
     enabled: company !== '',
     select: options => (options?.company === company ? options : null),
   })
@@ -32,7 +32,7 @@ export const expenseOptionsQuery = (company: string) =>
 export const useExpenseDraft = (id: string | undefined) => {
   const query = useQuery({
     queryKey: ['expense-claim-form', id],
-    queryFn: () => readBusiness<ExpenseClaimForm>('expense_claim_form', { name: id }),
+    queryFn: () => readBusiness('expense_claim_form', { name: id ?? '' }),
     enabled: id !== undefined,
     refetchOnMount: 'always',
   })
@@ -40,10 +40,10 @@ export const useExpenseDraft = (id: string | undefined) => {
 }
 
 /** Without an id a new claim. It stays a draft: claims are submitted in the workspace. */
-export const saveExpense = (id: string | undefined, payload: object) =>
+export const saveExpense = (id: string | undefined, payload: ExpenseClaimPayload) =>
   id === undefined
-    ? writeBusiness<{ id: string }>('create_expense_claim', { payload, submit: 0 })
-    : writeBusiness<{ id: string }>('update_expense_claim', { name: id, payload, submit: 0 })
+    ? writeBusiness('create_expense_claim', { payload, submit: 0 })
+    : writeBusiness('update_expense_claim', { name: id, payload, submit: 0 })
 
 export const useExpenseSaved = () => {
   const client = useQueryClient()

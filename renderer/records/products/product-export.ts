@@ -1,4 +1,4 @@
-import type { RecordPage } from '../../../shared/records.ts'
+import type { Asks } from '../../../shared/requests/index.ts'
 import { createCsv } from '../../kit/index.ts'
 import { type CsvFile, EXPORT_LIMIT, readAllPages } from '../../record-frame/index.ts'
 import { readBusiness } from '../../shell/index.ts'
@@ -9,14 +9,16 @@ const INVENTORY_EXPORT_LIMIT_ERROR =
 const INVENTORY_EXPORT_ERROR =
   'The inventory export was incomplete because its pages did not match the reported total. Refresh the list and try again.'
 
+type ProductListParams = Extract<Asks<'list_records'>, { domain: 'inventory' }>
+
 /** All products that the list's request selects, whatever page is on screen. `total` is what the list last counted. */
 export const exportProducts = async (
-  params: Record<string, unknown>,
+  params: Omit<ProductListParams, 'page' | 'page_size'>,
   { archived, total }: { archived: boolean; total: number },
 ): Promise<CsvFile> => {
   if (total > EXPORT_LIMIT) throw new Error(INVENTORY_EXPORT_LIMIT_ERROR)
   const { rows } = await readAllPages({
-    read: (page, size) => readBusiness<RecordPage>('list_records', { ...params, page, page_size: size }),
+    read: (page, size) => readBusiness('list_records', { ...params, page, page_size: size }),
     rowsOf: ({ records }) => records,
     keyOf: ({ id }) => (typeof id === 'string' ? id : ''),
     incomplete: INVENTORY_EXPORT_ERROR,

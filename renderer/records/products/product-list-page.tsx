@@ -168,7 +168,7 @@ export const ProductListPage = ({
   const settled = useDebouncedValue(search)
 
   const scope = inventoryScopeParams(filters)
-  const params = { domain: 'inventory', ...scope, search: settled, ...(archived && { archived }) }
+  const params = { domain: 'inventory' as const, ...scope, search: settled, ...(archived && { archived }) }
   const products = useNumberedRecords({
     queryKey: ['module', 'inventory', scope.company ?? '', scope.warehouse ?? '', settled, archived],
     params,

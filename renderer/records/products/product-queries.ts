@@ -3,11 +3,10 @@
 
 import { queryOptions } from '@tanstack/react-query'
 import { readBusiness } from '../../shell/index.ts'
-import type { ProductComposerOptions, ProductFormRecord } from './product-record.ts'
 
 export const productOptionsQuery = queryOptions({
   queryKey: ['product-options'],
-  queryFn: () => readBusiness<ProductComposerOptions>('product_options', {}),
+  queryFn: () => readBusiness('product_options', {}),
   staleTime: 0,
 })
 
@@ -15,6 +14,6 @@ export const productOptionsQuery = queryOptions({
 export const productFormQuery = (id: string) =>
   queryOptions({
     queryKey: ['product-form', id],
-    queryFn: () => readBusiness<ProductFormRecord>('product_form', { name: id }),
+    queryFn: () => readBusiness('product_form', { name: id }),
     staleTime: 0,
   })

@@ -2,6 +2,7 @@
 
 import { trimmed } from '../../../shared/plain-checks.ts'
 import type { RecordSummary } from '../../../shared/records.ts'
+import type { ProductComposerOptions, ProductFormRecord } from '../../../shared/requests/products.ts'
 
 /** A number, or nothing where the field is empty. */
 export type Amount = number | ''
@@ -9,24 +10,7 @@ export type Amount = number | ''
 /** Without these no product can be made. */
 export const REQUIRED_PRODUCT_CREATE_FIELDS = ['itemCode', 'itemName', 'itemGroup', 'stockUom'] as const
 
-/** What products are made of, and who may make them. */
-export interface ProductComposerOptions {
-  itemGroups: string[]
-  brands: string[]
-  uoms: string[]
-  companies: { name: string; currency: string }[]
-  warehouses: { name: string; company: string }[]
-  /** The lists that prices are saved to; empty where there are none. */
-  sellingPriceList: string
-  buyingPriceList: string
-  canCreate: boolean
-  canCreateBrand: boolean
-  canCreateItemGroup: boolean
-  canCreateVariants: boolean
-  attributes: { name: string; numeric: boolean; values: string[] }[]
-  /** What a new product may carry. */
-  createFields: string[]
-}
+export type { ProductComposerOptions, ProductFormRecord }
 
 export interface ProductVariant {
   itemCode: string
@@ -69,14 +53,6 @@ export interface ProductValues {
   company: string
   openingStock: { warehouse: string; quantity: Amount; valuationRate: Amount }[]
   stock?: ProductStock[]
-}
-
-/** One product with what this account may read and write of it. Any value may be missing. */
-export interface ProductFormRecord extends Partial<ProductValues> {
-  itemCode: string
-  actions?: { canEdit?: boolean; canDelete?: boolean; canUploadImage?: boolean; canRemoveImage?: boolean }
-  readableFields?: string[]
-  writableFields?: string[]
 }
 
 export const mayCreateProducts = (options: ProductComposerOptions | null | undefined): boolean =>

@@ -10,7 +10,7 @@ import {
   projectTaskBoardResponse,
   taskPageSize,
 } from './project-workspace.ts'
-import { boardOf, mayMove, mutableBoardStatuses } from './task-board.ts'
+import { boardOf, isMutableStatus, mayMove } from './task-board.ts'
 
 export const useTaskBoard = (project: string) =>
   useInfiniteQuery({
@@ -49,7 +49,7 @@ export const useStatusChange = (
 
   const changeStatus = useCallback(
     (task: ProjectTask, status: string): void => {
-      if (!mutableBoardStatuses.has(status) || status === task.status || !mayMove(task)) return
+      if (!isMutableStatus(status) || status === task.status || !mayMove(task)) return
       void run(async () => {
         setChangingTask(task.id)
         setProblem('')

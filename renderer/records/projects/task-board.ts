@@ -16,6 +16,8 @@ type BoardStatus = (typeof columns)[number]['status']
 /** The only ones that the board ever sends. */
 export const mutableBoardStatuses: ReadonlySet<string> = new Set(columns.map(({ status }) => status))
 
+export const isMutableStatus = (status: string): status is BoardStatus => mutableBoardStatuses.has(status)
+
 /** The column of a task; null when it stands in none. */
 export const boardStatus = (status: string | undefined): BoardStatus | null =>
   status === 'Overdue' ? 'Working' : (columns.find(column => column.status === status)?.status ?? null)
@@ -26,8 +28,8 @@ export const taskStatusLabel = (status: string | undefined): string =>
 /** Whether the server can tell by it which version of the task was changed. */
 export const usableVersion = (modified: string | undefined): modified is string => exactText(modified, 140) !== ''
 
-export const mayMove = ({ canUpdateStatus, modified }: ProjectTask): boolean =>
-  canUpdateStatus === true && usableVersion(modified)
+export const mayMove = (task: ProjectTask): task is ProjectTask & { modified: string } =>
+  task.canUpdateStatus === true && usableVersion(task.modified)
 
 export const subjectOf = ({ id, subject }: ProjectTask): string => subject || id
 

@@ -57,7 +57,7 @@ export const useNameCreation = (
       if ((await readOptions())?.[permission] !== true) {
         throw new Error(`${Kind} creation permission is no longer available.`)
       }
-      const created = await writeBusiness<{ name: string }>(endpoint, { name: wanted })
+      const created = await writeBusiness(endpoint, { name: wanted })
       onCreated(created.name)
       setName('')
       setOpen(false)

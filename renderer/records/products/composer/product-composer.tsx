@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { ArrowLeft, Check, LockKeyhole } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
+import type { NewProductPayload } from '../../../../shared/requests/products.ts'
 import {
   Button,
   ComposerColumns,
@@ -118,10 +119,9 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
       }
       // Whoever has left the page has dropped the changes.
       if (!saving.isShown()) return
-      const { id } = await writeBusiness<{ id: string }>('save_product', {
-        ...(!isNew && { name: productId }),
-        payload,
-      })
+      // The form is complete, and whoever may make products may write what each of them needs.
+      const body = isNew ? { payload: payload as NewProductPayload } : { name: productId, payload }
+      const { id } = await writeBusiness('save_product', body)
       refreshProductQueries(client, id, ...(isNew ? [] : [productId]))
       if (saving.isShown()) navigate(pageOf(id))
     })

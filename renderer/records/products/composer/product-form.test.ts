@@ -41,11 +41,10 @@ it('fills in what is most likely', () => {
     stockUom: 'Box',
     company: '',
   })
-  const stored = { itemCode: 'A', brand: null as unknown as undefined, units: [{ uom: 'Box', conversionFactor: 6 }] }
-  const form = storedProduct({ ...stored, actions: { canEdit: true }, readableFields: [] }, options)
+  const stored = { itemCode: 'A', units: [{ uom: 'Box', conversionFactor: 6 }] }
+  const form = storedProduct({ ...stored, readableFields: [] }, options)
   expect(form).toMatchObject({ itemCode: 'A', company: 'North', units: [{ uom: 'Box', conversionFactor: 6 }] })
   expect(form.units[0]?.clientKey).toBeTruthy()
-  expect(Object.keys(form)).not.toContain('brand')
 })
 
 const variations = 'Choose at least one value for every variation, and keep the combinations under 100.'
@@ -130,7 +129,7 @@ it('sends of a stored product what was changed and may still be', () => {
 })
 
 it('sends the picture that was chosen last, or that there is to be none', () => {
-  const image = { name: 'a.png', mimeType: 'image/png', dataBase64: 'AA==' }
+  const image = { name: 'a.png', mimeType: 'image/png', dataBase64: 'AA==' } as const
   const sent = (one: ProductDraft) => savePayload(one, { isNew: false, permitted: everything })
   const removed = dropImage(chooseImage(draft(), image))
   expect(sent(removed)).toEqual({ removeImage: true })

@@ -3,7 +3,15 @@
 
 import type { ProductMediaSelection } from '../../../../shared/chosen-files.ts'
 import { compact } from '../../../../shared/plain-checks.ts'
-import { mostVariants, openingStockFields, productFields, unitFields } from '../../../../shared/requests/products.ts'
+import {
+  type ChangedProductPayload,
+  mostVariants,
+  type NewProductPayload,
+  newProductFields,
+  openingStockFields,
+  productFields,
+  unitFields,
+} from '../../../../shared/requests/products.ts'
 import { fits } from '../../../../shared/requests/shapes.ts'
 import {
   type Amount,
@@ -28,31 +36,10 @@ export interface ProductFormState extends Omit<ProductValues, 'units'> {
   units: UnitRow[]
 }
 
-/** What a save may carry, in the order in which it is sent. */
-const productEditableFields = [
-  'itemCode',
-  'itemName',
-  'itemGroup',
-  'brand',
-  'stockUom',
-  'description',
-  'productType',
-  'variantAttributes',
-  'imageUpload',
-  'removeImage',
-  'maintainStock',
-  'isSalesItem',
-  'isPurchaseItem',
-  'disabled',
-  'weightPerUnit',
-  'weightUom',
-  'units',
-  'sellingPrice',
-  'buyingPrice',
-  'company',
-  'openingStock',
-] as const
-export type ProductField = (typeof productEditableFields)[number]
+/** What a save may carry. */
+export type ProductSavePayload = Partial<NewProductPayload> & Pick<ChangedProductPayload, 'removeImage'>
+export type ProductField = keyof ProductSavePayload
+const productEditableFields = [...Object.keys(newProductFields), 'removeImage'] as ProductField[]
 
 /** The form with the fields that the user has changed; what was filled in for them is not among these. */
 export interface ProductDraft {
@@ -127,9 +114,7 @@ export const storedProduct = (
   { actions: _, readableFields: _readable, writableFields: _writable, ...stored }: ProductFormRecord,
   { companies }: ProductComposerOptions,
 ): ProductFormState => {
-  // A field that the server leaves empty is as good as one that it leaves out.
-  const values = Object.fromEntries(Object.entries(stored).filter(([, value]) => value !== null))
-  const form: ProductFormState = { ...emptyForm, ...values }
+  const form = { ...emptyForm, ...stored }
   return {
     ...form,
     units: form.units.map(unit => ({ ...unit, clientKey: unit.clientKey ?? crypto.randomUUID() })),
@@ -249,8 +234,6 @@ export const blockedReason = ({ form, changed }: ProductDraft, isNew: boolean): 
 export const openingRows = ({ openingStock }: ProductFormState) =>
   openingStock.filter(({ quantity }) => isAboveZero(quantity))
 
-export type ProductSavePayload = Partial<Record<ProductField, unknown>>
-
 /** Of a stored product only what was changed; of all only what is `permitted` now. */
 export const savePayload = (
   { form, changed }: ProductDraft,
@@ -263,14 +246,19 @@ export const savePayload = (
     (isNew && (requiredCreateFields.some(one => one === field) || (field === 'company' && opening.length > 0)))
   const values: ProductSavePayload = {
     ...form,
+    productType: form.productType === 'variant' ? undefined : form.productType,
     variantAttributes: isVariable ? form.variantAttributes : undefined,
     sellingPrice: isVariable ? undefined : form.sellingPrice,
     buyingPrice: isVariable ? undefined : form.buyingPrice,
     removeImage: form.removeImage || undefined,
     units: form.units
       .filter(({ uom, conversionFactor }) => uom !== '' && isAboveZero(conversionFactor))
-      .map(({ uom, conversionFactor }) => ({ uom, conversionFactor })),
-    openingStock: opening,
+      .map(({ uom, conversionFactor }) => ({ uom, conversionFactor: Number(conversionFactor) })),
+    openingStock: opening.map(row => ({
+      ...row,
+      quantity: Number(row.quantity),
+      valuationRate: Number(row.valuationRate),
+    })),
   }
   const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
   return compact(
