@@ -3,6 +3,7 @@
 import { bridgeFigures } from './bridge.ts'
 import { conversationFigures } from './conversation.ts'
 import { dashboardFigures } from './dashboard.ts'
+import { drawingFigures } from './drawing.ts'
 import type { Figure } from './figure.ts'
 import { filesFigures } from './files.ts'
 import { gatewayPolicy } from './gateway-policy.ts'
@@ -20,6 +21,7 @@ const measurements: (() => Figure[] | Promise<Figure[]>)[] = [
   dashboardFigures,
   workspaceFigures,
   recordFigures,
+  drawingFigures,
   conversationFigures,
   gatewayPolicy,
   posLists,

@@ -1,5 +1,5 @@
 import { ArrowLeft } from 'lucide-react'
-import { type FocusEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { type CSSProperties, type FocusEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import { classes } from './classes.ts'
 import styles from './composer.module.css'
 import { IconButton } from './icon-button.tsx'
@@ -108,12 +108,13 @@ const useNextRowFocused = () => {
   return { ref: table, onFocus }
 }
 
-/** A section of several entries, each a `ComposerRow` of fields. `className` gives its table the columns. */
+/** A section of several entries, each a `ComposerRow` of fields. `className` gives the columns as `--columns`. */
 export const ComposerTable = ({
   title,
   text,
   heads,
   className,
+  style,
   empty,
   foot,
   children,
@@ -122,6 +123,7 @@ export const ComposerTable = ({
   text: string
   heads: readonly { title: string; numeric?: boolean }[]
   className?: string
+  style?: CSSProperties
   /** Stands in the place of rows that aren't there. */
   empty?: ReactNode
   /** What adds another row. */
@@ -131,7 +133,7 @@ export const ComposerTable = ({
   const focus = useNextRowFocused()
   return (
     <ComposerSection title={title} text={text} flush>
-      <div {...focus} role="table" aria-label={title} className={classes(styles.table, className)}>
+      <div {...focus} role="table" aria-label={title} className={className} style={style}>
         {/* biome-ignore lint/a11y/useFocusableInteractive: a heading row takes no focus */}
         <div role="row" className={styles.head}>
           {heads.map(({ title: heading, numeric }) => (

@@ -1,5 +1,5 @@
 import { Save } from 'lucide-react'
-import { useDeferredValue, useMemo, useState } from 'react'
+import { useCallback, useDeferredValue, useMemo, useState } from 'react'
 import { beginning } from '../../../shared/plain-checks.ts'
 import { invoiceFields, soughtInInvoices } from '../../../shared/requests/invoices.ts'
 import { fits } from '../../../shared/requests/shapes.ts'
@@ -52,7 +52,7 @@ import {
   sentInvoice,
   withOptions,
 } from './invoice-form.ts'
-import { LinesCard } from './lines-card.tsx'
+import { type ChangeLines, LinesCard } from './lines-card.tsx'
 import { SettingsCard, TotalsCard } from './side-cards.tsx'
 
 const LOST_LOCATION = 'This location is no longer available. Choose a permitted location before saving.'
@@ -155,6 +155,7 @@ export const SalesInvoiceComposer = ({
     return beginning ? written(form) !== written(beginning) : false
   })
 
+  const changeLines = useCallback<ChangeLines>(change => setForm(now => ({ ...now, lines: change(now.lines) })), [])
   const taxRate = options?.taxTemplates.find(({ name }) => name === form.taxTemplate)?.estimatedRate ?? 0
   const totals = useMemo(
     () => draftTotals(form.lines, form.discountPercentage, taxRate),
@@ -280,7 +281,7 @@ export const SalesInvoiceComposer = ({
             setForm(now => ({ ...now, lines: addItem(now.lines, product, now.location) }))
             setProductSearch('')
           }}
-          onChange={change => setForm(now => ({ ...now, lines: change(now.lines) }))}
+          onChange={changeLines}
         />
         <ComposerSection title="Invoice notes" text="Optional information shown with the invoice.">
           <TextArea

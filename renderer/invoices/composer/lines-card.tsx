@@ -1,5 +1,5 @@
 import { ChevronDown, Package, Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { type CSSProperties, memo, useState } from 'react'
 import { soughtInInvoices } from '../../../shared/requests/invoices.ts'
 import {
   ComposerRow,
@@ -24,6 +24,8 @@ import {
 } from './draft-lines.ts'
 import styles from './lines-card.module.css'
 
+export type ChangeLines = (change: (lines: readonly InvoiceDraftLine[]) => InvoiceDraftLine[]) => void
+
 const heads = [
   { title: '#' },
   { title: 'Product' },
@@ -33,6 +35,16 @@ const heads = [
   { title: '' },
   { title: 'Estimate', numeric: true },
 ]
+
+/**
+ * The room that the longest estimate takes, in pixels. It grows by several digits at once: each step lays all rows out.
+ */
+const widthFor = (estimates: readonly string[]): number => {
+  const longest = Math.max(0, ...estimates.map(({ length }) => length))
+  return 34 * Math.ceil(longest / 4)
+}
+
+const estimateOf = (line: InvoiceDraftLine, currency: string) => formatDocumentMoney(lineEstimate(line), currency)
 
 /** What is sold, and below it the search that adds more. */
 export const LinesCard = ({
@@ -53,15 +65,17 @@ export const LinesCard = ({
   waiting: boolean
   onSearch: (text: string) => void
   onAdd: (product: ProductOption) => void
-  onChange: (change: (lines: readonly InvoiceDraftLine[]) => InvoiceDraftLine[]) => void
+  onChange: ChangeLines
 }) => {
   const [open, setOpen] = useState(false)
+  const width = widthFor(lines.map(line => estimateOf(line, currency)))
   return (
     <ComposerTable
       title="Products & services"
       text="Add products, then adjust quantity, unit, price and discount."
       heads={heads}
       className={styles.table}
+      style={{ '--estimate': `${width}px` } as CSSProperties}
       empty={
         lines.length === 0 && (
           <div className={styles.empty}>
@@ -114,77 +128,80 @@ export const LinesCard = ({
   )
 }
 
-const Line = ({
-  line,
-  position,
-  currency,
-  onChange,
-}: {
-  line: InvoiceDraftLine
-  position: number
-  currency: string
-  onChange: (change: (lines: readonly InvoiceDraftLine[]) => InvoiceDraftLine[]) => void
-}) => {
-  const { key, itemCode, itemName, itemGroup, uom } = line
-  const units = line.units.map(unit => unit.uom)
-  const update = (change: Parameters<typeof updateLine>[2]) => onChange(lines => updateLine(lines, key, change))
-  return (
-    <ComposerRow className={styles.line}>
-      <span role="cell" className={styles.position}>
-        {position}
-      </span>
-      <span role="cell" className={styles.product}>
-        <strong>{itemName}</strong>
-        <small>
-          {itemCode} · {itemGroup || 'Product'}
-        </small>
-      </span>
-      <span role="cell" className={styles.quantity}>
-        <NumberField
-          label={`${itemName} quantity`}
-          quietLabel
-          min={0.001}
-          value={line.quantity}
-          onChange={value => update({ quantity: notNegative(value) })}
-        />
-        <SelectField
-          label={`${itemName} unit`}
-          quietLabel
-          value={uom}
-          choices={(units.includes(uom) ? units : [uom, ...units]).map(unit => ({ value: unit, label: unit }))}
-          onChange={unit => onChange(lines => changeUnit(lines, key, unit))}
-        />
-      </span>
-      <span role="cell" className={styles.price}>
-        <NumberField
-          label={`${itemName} price`}
-          quietLabel
-          min={0}
-          value={line.rate}
-          onChange={value => update({ rate: notNegative(value) })}
-        />
-      </span>
-      <span role="cell" className={styles.discount}>
-        <NumberField
-          label={`${itemName} discount`}
-          quietLabel
-          unit="%"
-          min={0}
-          max={100}
-          value={line.discountPercentage}
-          onChange={value => update({ discountPercentage: percentageOf(value) })}
-        />
-      </span>
-      <span role="cell" className={styles.remove}>
-        <IconButton
-          label={`Remove ${itemName}`}
-          icon={Trash2}
-          onClick={() => onChange(lines => removeLine(lines, key))}
-        />
-      </span>
-      <span role="cell" className={styles.estimate}>
-        <Money>{formatDocumentMoney(lineEstimate(line), currency)}</Money>
-      </span>
-    </ComposerRow>
-  )
-}
+/** With a hundred of them, only the one that is being written is drawn again. */
+const Line = memo(
+  ({
+    line,
+    position,
+    currency,
+    onChange,
+  }: {
+    line: InvoiceDraftLine
+    position: number
+    currency: string
+    onChange: ChangeLines
+  }) => {
+    const { key, itemCode, itemName, itemGroup, uom } = line
+    const units = line.units.map(unit => unit.uom)
+    const update = (change: Parameters<typeof updateLine>[2]) => onChange(lines => updateLine(lines, key, change))
+    return (
+      <ComposerRow className={styles.line}>
+        <span role="cell" className={styles.position}>
+          {position}
+        </span>
+        <span role="cell" className={styles.product}>
+          <strong>{itemName}</strong>
+          <small>
+            {itemCode} · {itemGroup || 'Product'}
+          </small>
+        </span>
+        <span role="cell" className={styles.quantity}>
+          <NumberField
+            label={`${itemName} quantity`}
+            quietLabel
+            min={0.001}
+            value={line.quantity}
+            onChange={value => update({ quantity: notNegative(value) })}
+          />
+          <SelectField
+            label={`${itemName} unit`}
+            quietLabel
+            value={uom}
+            choices={(units.includes(uom) ? units : [uom, ...units]).map(unit => ({ value: unit, label: unit }))}
+            onChange={unit => onChange(lines => changeUnit(lines, key, unit))}
+          />
+        </span>
+        <span role="cell" className={styles.price}>
+          <NumberField
+            label={`${itemName} price`}
+            quietLabel
+            min={0}
+            value={line.rate}
+            onChange={value => update({ rate: notNegative(value) })}
+          />
+        </span>
+        <span role="cell" className={styles.discount}>
+          <NumberField
+            label={`${itemName} discount`}
+            quietLabel
+            unit="%"
+            min={0}
+            max={100}
+            value={line.discountPercentage}
+            onChange={value => update({ discountPercentage: percentageOf(value) })}
+          />
+        </span>
+        <span role="cell" className={styles.remove}>
+          <IconButton
+            label={`Remove ${itemName}`}
+            icon={Trash2}
+            onClick={() => onChange(lines => removeLine(lines, key))}
+          />
+        </span>
+        <span role="cell" className={styles.estimate}>
+          <Money>{estimateOf(line, currency)}</Money>
+        </span>
+      </ComposerRow>
+    )
+  },
+)
