@@ -7,17 +7,21 @@ import styles from './product-composer.module.css'
 
 export const ImagesCard = ({
   picture,
-  rights: { may, canUploadImage, canRemoveImage },
+  chosen,
+  rights: { isNew, may, canUploadImage, canRemoveImage },
   onChoose,
   onRemove,
 }: Pick<CardProps, 'rights'> & {
   /** The address of what the product would show; empty for nothing. */
   picture: string
+  /** The picture was chosen here and isn't stored yet. */
+  chosen: boolean
   onChoose: (image: ProductMediaSelection) => void
-  onRemove: () => void
+  onRemove: (removesStored: boolean) => void
 }) => {
   const { running, failure, run } = useOneRun('The selected file could not be opened')
   const mayUpload = may('imageUpload') && canUploadImage
+  const removesStored = !isNew && may('removeImage') && canRemoveImage
   const choose = () =>
     void run(async () => {
       if (!mayUpload) throw new Error('Your account cannot upload product images.')
@@ -45,8 +49,8 @@ export const ImagesCard = ({
                 Select Product Image
               </Button>
             )}
-            {picture && may('removeImage') && canRemoveImage && (
-              <Button disabled={running} onClick={onRemove}>
+            {picture && (chosen || removesStored) && (
+              <Button disabled={running} onClick={() => onRemove(removesStored)}>
                 Remove
               </Button>
             )}

@@ -293,6 +293,17 @@ it('shows at the POS only what it has', async () => {
   await screen.findByText('Opening stock is not available for this role.')
 })
 
+it('takes back the picture that was chosen for a new product', async () => {
+  start()
+  await turnTo('Images')
+  expect(screen.queryByRole('button', { name: 'Remove' })).toBeNull()
+  selectProductMedia.mockResolvedValueOnce({ name: 'a.png', mimeType: 'image/png', dataBase64: 'AA==' })
+  await press('Select Product Image')
+  await press('Remove')
+  await screen.findByText('No image selected')
+  expect(screen.queryByRole('button', { name: 'Remove' })).toBeNull()
+})
+
 it('chooses a picture, takes it away and chooses again', async () => {
   start('MUG/1')
   await turnTo('Images')

@@ -161,9 +161,10 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
     images: () => (
       <ImagesCard
         picture={picture}
+        chosen={image !== undefined}
         rights={rights}
         onChoose={image => change(now => chooseImage(now, image))}
-        onRemove={() => change(dropImage)}
+        onRemove={removesStored => change(now => dropImage(now, removesStored))}
       />
     ),
     variations: () => (

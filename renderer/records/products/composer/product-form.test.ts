@@ -131,7 +131,8 @@ it('sends of a stored product what was changed and may still be', () => {
 it('sends the picture that was chosen last, or that there is to be none', () => {
   const image = { name: 'a.png', mimeType: 'image/png', dataBase64: 'AA==' } as const
   const sent = (one: ProductDraft) => savePayload(one, { isNew: false, permitted: everything })
-  const removed = dropImage(chooseImage(draft(), image))
+  const removed = dropImage(chooseImage(draft(), image), true)
   expect(sent(removed)).toEqual({ removeImage: true })
   expect(sent(chooseImage(removed, image))).toEqual({ imageUpload: image })
+  expect(dropImage(chooseImage(draft(), image), false).changed.size).toBe(0)
 })

@@ -147,10 +147,13 @@ export const chooseImage = ({ form, changed }: ProductDraft, imageUpload: Produc
   return { form: { ...form, imageUpload, removeImage: false }, changed: fields }
 }
 
-export const dropImage = ({ form, changed }: ProductDraft): ProductDraft => ({
-  form: { ...form, imageUpload: undefined, removeImage: true },
-  changed: new Set(changed).add('removeImage'),
-})
+/** With it goes the stored picture, where there is one that may go; else only the choice is taken back. */
+export const dropImage = ({ form, changed }: ProductDraft, removesStored: boolean): ProductDraft => {
+  const fields = new Set(changed)
+  fields.delete('imageUpload')
+  if (removesStored) fields.add('removeImage')
+  return { form: { ...form, imageUpload: undefined, removeImage: removesStored }, changed: fields }
+}
 
 // ---- What it lacks -------------------------------------------------------------------------------------------------
 
