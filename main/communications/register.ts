@@ -125,7 +125,7 @@ class Communications {
       const path = await dialogs.saveFile({ title: 'Save Outbox attachment', suggested }, liveWindow() ?? undefined)
       if (!path) return false
       assertCurrent()
-      await writeChosenFile(path, content)
+      await writeChosenFile(path, content, { personal: true })
       return true
     })
   }

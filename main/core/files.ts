@@ -89,9 +89,13 @@ const unlessMissing = async <T>(work: Promise<T>): Promise<T | null> => {
 
 /**
  * Saves a document where the user wants it: whole or not at all. A new file is for its owner alone; one that is
- * replaced keeps its rights, and a link goes on pointing to it.
+ * replaced keeps its rights, unless it becomes `personal`, and a link goes on pointing to it.
  */
-export const writeChosenFile = async (path: string, content: string | Uint8Array): Promise<void> => {
+export const writeChosenFile = async (
+  path: string,
+  content: string | Uint8Array,
+  { personal = false } = {},
+): Promise<void> => {
   const target = (await unlessMissing(realpath(path))) ?? path
   const replaced = await unlessMissing(stat(target))
   if (replaced && !replaced.isFile()) return writeFile(target, content)
@@ -101,7 +105,7 @@ export const writeChosenFile = async (path: string, content: string | Uint8Array
     try {
       await file.writeFile(content)
       // A network share may give all its files the same rights, and let nobody set them.
-      if (replaced && replaced.mode !== (await file.stat()).mode) await file.chmod(replaced.mode & 0o777)
+      if (replaced && !personal && replaced.mode !== (await file.stat()).mode) await file.chmod(replaced.mode & 0o777)
       await file.sync()
     } finally {
       await file.close()

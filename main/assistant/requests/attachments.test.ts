@@ -69,7 +69,9 @@ it('saves an attachment for its owner alone', async () => {
   const sha256 = createHash('sha256').update('text').digest('hex')
   const attachment = { id, name: '../Report.PDF', size: 4, sha256, mime_type: 'text/plain' }
   expect(await ask('vynAiDownloadAttachment', attachment)).toBe(false)
+  // The file that it replaces was for everybody.
   chosen.save = join(folder, 'saved.pdf')
+  await writeFile(chosen.save, 'old', { mode: 0o644 })
   expect(await ask('vynAiDownloadAttachment', attachment)).toBe(true)
   expect(said[0]).toBe('save: Report.PDF pdf')
   expect(await readFile(chosen.save, 'utf8')).toBe('text')

@@ -76,7 +76,7 @@ export const registerAttachments = (services: AssistantRequestServices): void =>
     assertStill(session, 'download')
     const { content } = await calls.read(current => vynAi.downloadAttachment(current, attachment))
     assertStill(session, 'download')
-    await writeChosenFile(path, content)
+    await writeChosenFile(path, content, { personal: true })
     return true
   })
 }
