@@ -74,10 +74,12 @@ it.each<[work: (files: PosFiles) => Promise<unknown>, sentence: string]>([
   [files => files.rename({ name: '', fileName: 'C' }), 'That rename is invalid.'],
   [files => files.delete({ names: [''] }), 'The root folder cannot be deleted.'],
   [files => files.unzip(), 'Upload the zip again with "Extract after upload" ticked.'],
+  [files => files.rename({ name: 'A', fileName: 'C' }), 'There is already a folder “C” in that place.'],
+  [files => files.move({ names: ['D/C'], folder: '' }), 'There is already a folder “C” in that place.'],
   // The folder's own new path is short enough, that of the one inside isn't.
   [files => files.rename({ name: 'A', fileName: 'a'.repeat(255) }), 'This API request is not supported'],
 ])('refuses %s before anything changes', async (work, sentence) => {
-  const one = library('A', `A/${'b'.repeat(1000)}`)
+  const one = library('A', `A/${'b'.repeat(1000)}`, 'C/E', 'D/C')
   await expect(work(one.files)).rejects.toThrow(sentence)
   expect(one.changes).toEqual([])
 })

@@ -95,7 +95,12 @@ export class PosFiles implements BusinessFiles {
 
   /** Gives every document at or below a folder its place below another path. */
   private async reroot(folder: string, path: string): Promise<WorkspaceFileItem[]> {
-    const changes = (await this.documentsUnder(folder)).map(document => ({
+    const documents = await this.documents().documents({})
+    // Nobody could take two folders apart again.
+    if (path !== folder && documents.some(document => isWithinFolder(document.folder, path)))
+      throw new Error(`There is already a folder “${splitFolder(path).name}” in that place.`)
+    const inside = documents.filter(document => isWithinFolder(document.folder, folder))
+    const changes = inside.map(document => ({
       id: document.name,
       folder: path + document.folder.slice(folder.length),
     }))
