@@ -2,7 +2,7 @@
 
 import { UNSUPPORTED_REQUEST } from './api-request.ts'
 import { fileExtension } from './assistant/blocked-files.ts'
-import { exactText } from './plain-checks.ts'
+import { exactText, hasControlCharacters } from './plain-checks.ts'
 
 /** Paths of a workspace begin with this folder; those of a Vyn POS business are relative to its root. */
 export const FILES_ROOT_FOLDER = 'Home'
@@ -28,6 +28,13 @@ export const isFileName = (value: unknown): value is string => {
   const name = exactText(value, FILES_MAX_FILE_NAME)
   return name !== '' && !isStep(name) && !/[/\\]/.test(name)
 }
+
+/** Under which name a file or folder of this computer can be stored; most keep their own. */
+export const storableName = (name: string): string =>
+  [...name]
+    .map(character => (character === '\\' || hasControlCharacters(character) ? '-' : character))
+    .join('')
+    .trim() || '-'
 
 /** How a workspace names a stored file. */
 export const isFileRecordName = (value: unknown): value is string => {

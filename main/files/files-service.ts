@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { isBlockedFileName } from '../../shared/assistant/blocked-files.ts'
-import { assertFileName, isZipFileName } from '../../shared/file-names.ts'
+import { assertFileName, isZipFileName, storableName } from '../../shared/file-names.ts'
 import {
   FILE_NOT_PERMITTED,
   FILES_MAX_UPLOAD_BYTES,
@@ -62,7 +62,7 @@ export class FilesService {
     session: DesktopSession,
     { path, folder, extract }: { path: string; folder: string; extract: boolean },
   ): Promise<FilesUploadResult> {
-    const name = basename(path)
+    const name = storableName(basename(path))
     assertFileName(name)
     if (isBlockedFileName(name)) throw new Error(FILE_NOT_PERMITTED)
     const files = this.changing(session)

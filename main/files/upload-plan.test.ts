@@ -41,6 +41,14 @@ it('plans a folder with all that is in it, and says what it leaves out', async (
   ])
 })
 
+it('finds a name for folders and files whose own can’t be stored', async () => {
+  for (const name of ['Trip /a.txt', 'Trip/b.txt', 'x\\y/c.txt', 'd.txt ', 'run.exe ']) put(`All /${name}`)
+  const plan = short(await planUpload([join(home, 'All ')]))
+  expect(plan.folders.toSorted()).toEqual(['All', 'All/Trip', 'All/Trip (2)', 'All/x-y'])
+  expect(plan.files.toSorted()).toEqual(['All/Trip (2):a.txt', 'All/Trip:b.txt', 'All/x-y:c.txt', 'All:d.txt'])
+  expect(plan.skipped).toEqual(['All /run.exe : blocked_extension'])
+})
+
 it('takes a picked link for the file it leads to, and each path once', async () => {
   const file = put('a.txt', 'four')
   symlinkSync(file, join(home, 'shortcut.txt'))

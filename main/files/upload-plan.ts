@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs'
 import { lstat, readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { fileExtension, VYN_AI_BLOCKED_EXTENSIONS } from '../../shared/assistant/blocked-files.ts'
-import { joinFolder } from '../../shared/file-names.ts'
+import { joinFolder, storableName } from '../../shared/file-names.ts'
 import { FILES_MAX_UPLOAD_BYTES, type SkippedFile, type UploadPlan } from '../../shared/workspace-files.ts'
 
 type SkipReason = 'unreadable' | 'symlink' | 'depth' | 'limit' | 'blocked_extension' | 'empty' | 'too_large'
@@ -22,6 +22,14 @@ const { compare } = new Intl.Collator()
 
 const nullOnFailure = <T>(work: Promise<T>): Promise<T | null> => work.catch(() => null)
 
+/** A folder that can't keep its name doesn't take that of another one beside it, which it would be mixed with. */
+const storedAs = (name: string, beside: readonly string[]): string => {
+  const wanted = storableName(name)
+  let stored = wanted
+  for (let count = 2; stored !== name && beside.includes(stored); count++) stored = `${wanted} (${count})`
+  return stored
+}
+
 /**
  * Finds out what uploading these files and folders means, by what the file system says of them. Never fails: each
  * problem becomes a skipped path.
@@ -40,7 +48,7 @@ export const planUpload = async (
   }
 
   const addFile = (path: string, folder: string, { size }: Stats): void => {
-    const name = basename(path)
+    const name = storableName(basename(path))
     if (files.length >= maxFiles) {
       truncated = true
       skip(path, 'limit')
@@ -57,6 +65,7 @@ export const planUpload = async (
     const names = await nullOnFailure(readdir(path))
     if (!names) return skip(path, 'unreadable')
     names.sort(compare)
+    const all = [...names]
     while (names.length > 0) {
       const some = names.splice(0, AT_ONCE).map(name => ({ name, entry: join(path, name) }))
       const found = await Promise.all(some.map(({ entry }) => nullOnFailure(lstat(entry))))
@@ -64,7 +73,7 @@ export const planUpload = async (
         if (truncated) return
         const status = found[index]
         if (status?.isSymbolicLink()) skip(entry, 'symlink')
-        else if (status?.isDirectory()) await walkDirectory(entry, joinFolder(folder, name), depth + 1)
+        else if (status?.isDirectory()) await walkDirectory(entry, joinFolder(folder, storedAs(name, all)), depth + 1)
         else if (status?.isFile()) addFile(entry, folder, status)
         else skip(entry, 'unreadable')
       }
@@ -78,7 +87,7 @@ export const planUpload = async (
       const target = await nullOnFailure(stat(path))
       if (target?.isFile()) addFile(path, '', target)
       else skip(path, target ? 'symlink' : 'unreadable')
-    } else if (found?.isDirectory()) await walkDirectory(path, basename(path), 1)
+    } else if (found?.isDirectory()) await walkDirectory(path, storableName(basename(path)), 1)
     else if (found?.isFile()) addFile(path, '', found)
     else skip(path, 'unreadable')
   }

@@ -7,6 +7,12 @@ const ROW_DRAG_TYPE = 'application/x-orvanta-file'
 
 const isRowDrag = ({ dataTransfer }: DragEvent): boolean => dataTransfer.types.includes(ROW_DRAG_TYPE)
 
+/** A file and a folder look alike in the list of files. This can be asked only while the drop is being told. */
+const foldersIn = ({ dataTransfer }: DragEvent): string[] =>
+  [...(dataTransfer.items ?? [])]
+    .map(item => item.webkitGetAsEntry())
+    .flatMap(entry => (entry?.isDirectory ? [entry.name] : []))
+
 const leaves = ({ currentTarget, relatedTarget }: DragEvent): boolean =>
   !(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))
 
@@ -17,7 +23,8 @@ export const useFileDrops = ({
 }: {
   canWrite: boolean
   onMove: (name: string, folder: string) => void
-  onFiles: (files: FileList) => void
+  /** With the names of those that are folders. */
+  onFiles: (files: FileList, folders: readonly string[]) => void
 }) => {
   const [dropActive, setDropActive] = useState(false)
   const [dropTarget, setDropTarget] = useState<string | null>(null)
@@ -64,7 +71,7 @@ export const useFileDrops = ({
         if (isRowDrag(event)) return
         event.preventDefault()
         setDropActive(false)
-        if (canWrite) onFiles(event.dataTransfer.files)
+        if (canWrite) onFiles(event.dataTransfer.files, foldersIn(event))
       },
     },
   }

@@ -95,7 +95,7 @@ it('pages through a long folder, and goes back when it becomes shorter', async (
   expect(files.list.mock.lastCall?.[0]).toEqual({ folder: 'Home', page: 2 })
 })
 
-it('keeps a new Vyn POS folder until a file is in it, and asks the service for no more than it has', async () => {
+it('keeps a new Vyn POS folder until a file is in it, which somebody may have put there unseen', async () => {
   stored = [item('', 'b.txt'), item('', 'Z', true)]
   start(vynSession())
   const user = userEvent.setup()
@@ -112,7 +112,7 @@ it('keeps a new Vyn POS folder until a file is in it, and asks the service for n
     await waitFor(() => expect(screen.queryByRole('alertdialog')).toBeNull())
   }
   await remove('A')
-  expect(files.delete).not.toHaveBeenCalled()
+  expect(files.delete).toHaveBeenCalledWith({ names: ['A'] })
   expect(rowNames()).toEqual(['Folder Z', 'File b.txt'])
 
   // Somebody else has put a file into this one.
@@ -227,11 +227,18 @@ it('moves a row onto a folder, and only where that changes something', async () 
   expect(files.dropPaths).not.toHaveBeenCalled()
 })
 
-const dropFiles = (...names: string[]) => {
-  const dataTransfer = { types: ['Files'], files: names.map(name => new File(['a'], name)) }
-  fireEvent.drop(screen.getByRole('heading', { level: 2 }), { dataTransfer })
+/** Those with a slash at their end are folders. */
+const dropOn = (place: HTMLElement, ...names: string[]) => {
+  const entries = names.map(name => ({ name: name.replace('/', ''), isDirectory: name.endsWith('/') }))
+  const dataTransfer = {
+    types: ['Files'],
+    files: entries.map(({ name }) => new File(['a'], name)),
+    items: entries.map(entry => ({ webkitGetAsEntry: () => entry })),
+  }
+  fireEvent.drop(place, { dataTransfer })
   return settle()
 }
+const dropFiles = (...names: string[]) => dropOn(screen.getByRole('heading', { level: 2 }), ...names)
 
 it('uploads what is dropped, wherever the user goes meanwhile', async () => {
   stored = [item('Home', 'A', true)]
@@ -264,15 +271,44 @@ it('opens one file dialog, however often it is asked for', async () => {
   expect(files.selectFiles).toHaveBeenCalledTimes(1)
 })
 
-it('sends no file when a folder can’t be made', async () => {
+it('uploads a folder whatever its name, but nothing into the folder behind a dialog', async () => {
   start()
   await screen.findByText('This folder is empty')
-  files.planUpload.mockResolvedValueOnce(plan(['Trip'], 'a.txt'))
-  files.createFolder.mockRejectedValueOnce(new Error('Folder Home does not exist'))
-  await dropFiles('Trip')
-  await screen.findByText('Folder Home does not exist')
-  await screen.findByText('Waiting')
-  expect(files.uploadPaths).not.toHaveBeenCalled()
+  await dropFiles('chart.js/')
+  expect(files.planUpload).toHaveBeenCalledTimes(1)
+  press('New folder')
+  await dropOn(await screen.findByLabelText('Folder name'), 'a.txt')
+  expect(files.planUpload).toHaveBeenCalledTimes(1)
+})
+
+it('uploads the others when one folder can’t be made, and tries that one again', async () => {
+  start()
+  await screen.findByText('This folder is empty')
+  const file = (folder: string, name: string) => ({ path: `/home/${name}`, name, folder, size: 1 })
+  const both = { ...plan(['Trip', 'Trip/day']), files: [file('Trip', 'a.txt'), file('Trip/day', 'b.txt')] }
+  files.planUpload.mockResolvedValueOnce(both)
+  files.createFolder.mockResolvedValueOnce({ item: item('Home', 'Trip', true) })
+  files.createFolder.mockRejectedValueOnce(new Error('The path is too long.'))
+  await dropFiles('Trip/')
+  await screen.findByText('2 files · 1 uploaded · 1 failed')
+  await screen.findByText('The path is too long.')
+  press('Retry failed')
+  await screen.findByText('2 files · 2 uploaded')
+  expect(files.createFolder).toHaveBeenLastCalledWith({ name: 'day', parent: 'Home/Trip' })
+  expect(files.uploadPaths.mock.calls.map(([{ folder }]) => folder)).toEqual(['Home/Trip', 'Home/Trip/day'])
+})
+
+it('deletes no folder into which files are still being uploaded', async () => {
+  stored = [item('', 'A', true)]
+  start(vynSession())
+  await screen.findByRole('row', { name: 'Folder A' })
+  files.planUpload.mockResolvedValueOnce(plan(['A', 'A/B'], 'a.txt'))
+  files.uploadPaths.mockReturnValueOnce(new Promise(() => {}))
+  await dropFiles('A/')
+  press('Delete A')
+  fireEvent.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Delete' }))
+  await screen.findByText('Files are still being uploaded to this folder.')
+  expect(files.delete).not.toHaveBeenCalled()
 })
 
 it('retries what failed, and tells what an extracted archive held besides', async () => {

@@ -135,9 +135,9 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
       const path = await files().selectFolder()
       return path === null ? [] : [path]
     }, 'The folder could not be chosen.')
-  const uploadDropped = async (dropped: FileList) => {
+  const uploadDropped = async (dropped: FileList, folders: readonly string[]) => {
     const names = Array.from(dropped, file => file.name)
-    if (names.length > 0 && names.every(isBlockedFileName)) {
+    if (names.length > 0 && names.every(name => isBlockedFileName(name) && !folders.includes(name))) {
       showNotice(names.length === 1 ? FILE_NOT_PERMITTED : 'Those file types are not permitted for security reasons.')
       return
     }
@@ -145,7 +145,12 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
     if (paths.length === 0) showNotice('Orvanta could not read the dropped files. Use Upload files instead.')
     else await upload(paths)
   }
-  const drops = useFileDrops({ canWrite, onMove: move, onFiles: dropped => void uploadDropped(dropped) })
+  const drops = useFileDrops({
+    // What is dropped on a dialog isn't meant for the folder behind it.
+    canWrite: canWrite && place.question === null,
+    onMove: move,
+    onFiles: (...dropped) => void uploadDropped(...dropped),
+  })
 
   const start = { name: root, label: 'Files' }
   const steps = vyn ? [start, ...folderCrumbs(folder)] : folderCrumbs(folder)
@@ -247,7 +252,7 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
             onNext={() => pages.turnTo(pages.current + 1)}
           />
         )}
-        <FilesQuestions place={place} listed={listed} vyn={vyn} />
+        <FilesQuestions place={place} vyn={vyn} />
       </RecordList>
     </div>
   )

@@ -2,20 +2,11 @@ import type { WorkspaceFileItem } from '../../shared/workspace-files.ts'
 import { files } from './files-bridge.ts'
 import { FilesConfirmDialog, FilesPromptDialog } from './files-dialogs.tsx'
 import { type Place, without } from './place.ts'
-import { changing, isFilesPageOf, refreshFiles } from './uploads.ts'
+import { changing, isFilesPageOf, isUploadingInto, refreshFiles } from './uploads.ts'
 
 /** The dialogs for a new folder, another name and a deletion, and what they lead to. */
-export const FilesQuestions = ({
-  place,
-  listed,
-  vyn,
-}: {
-  place: Place
-  /** What the back end has in the folder. */
-  listed: readonly WorkspaceFileItem[]
-  vyn: boolean
-}) => {
-  const { account, folder, placeholderFolders, question, ask, changePlaceholders } = place
+export const FilesQuestions = ({ place, vyn }: { place: Place; vyn: boolean }) => {
+  const { account, folder, question, ask, changePlaceholders } = place
   const close = () => ask(null)
   const done = () => {
     refreshFiles()
@@ -36,9 +27,8 @@ export const FilesQuestions = ({
     done()
   }
   const remove = async ({ name }: WorkspaceFileItem) => {
-    const onlyHere =
-      !listed.some(one => one.name === name) && placeholderFolders.some(one => one.name === name && one.fileSize === 0)
-    if (!onlyHere) await changing(files().delete({ names: [name] }))
+    if (isUploadingInto(name)) throw new Error('Files are still being uploaded to this folder.')
+    await changing(files().delete({ names: [name] }))
     changePlaceholders(folders => without(folders, name))
     done()
   }

@@ -2,8 +2,8 @@
 // or another account has signed in.
 
 import { create } from 'zustand'
-import { joinFolder, splitFolder } from '../../shared/file-names.ts'
-import type { SkippedFile } from '../../shared/workspace-files.ts'
+import { isWithinFolder, joinFolder, splitFolder } from '../../shared/file-names.ts'
+import type { SkippedFile, UploadPlan } from '../../shared/workspace-files.ts'
 import { failureKind, messageOf } from '../kit/index.ts'
 import { filesAccount, pathname, queryClient, refreshAfter, useAppStore } from '../shell/index.ts'
 import { files } from './files-bridge.ts'
@@ -18,6 +18,8 @@ interface Run {
   /** What was taken out of archives that hold something else too. */
   extracted: number
   readonly leftOut: SkippedFile[]
+  /** The folders that were asked for, by their path. */
+  readonly folders: Map<string, Promise<void>>
 }
 
 interface FilesNotice {
@@ -82,7 +84,7 @@ export const changing = async <T>(change: Promise<T>): Promise<T> => {
 const begin = (extract: boolean): Run | null => {
   const { account, run } = held()
   if (run || !isFilesPageOf(account)) return null
-  const begun = { account, extract, cancelled: false, extracted: 0, leftOut: [] }
+  const begun = { account, extract, cancelled: false, extracted: 0, leftOut: [], folders: new Map() }
   hold({ run: begun })
   return begun
 }
@@ -103,15 +105,42 @@ const finish = (run: Run): void => {
   refreshFiles()
 }
 
-/** Parents come before their children. */
-const ensureFolders = async (run: Run, folders: readonly string[], destination: string): Promise<void> => {
-  for (const folder of folders) {
-    if (!isActive(run)) return
-    const { parent, name } = splitFolder(folder)
+/** Whether more files will come into the folder, or into one inside it. */
+export const isUploadingInto = (folder: string): boolean => {
+  const { run, entries } = held()
+  const isToCome = ({ status }: UploadEntry) => status === 'uploading' || (status === 'queued' && !run?.cancelled)
+  return run !== null && entries.some(entry => isToCome(entry) && isWithinFolder(entry.destination, folder))
+}
+
+/**
+ * Makes the folder at this path: once in each run, however many files wait for it. `uploaded` is the end of the path that
+ * belongs to the upload; what it goes into is there.
+ */
+const folderMade = (run: Run, path: string, uploaded: string): Promise<void> => {
+  const make = async () => {
+    const { parent, name } = splitFolder(path)
+    await folderMade(run, parent, splitFolder(uploaded).parent)
     try {
-      await files().createFolder({ name, parent: joinFolder(destination, parent) })
+      await files().createFolder({ name, parent })
     } catch (failure) {
       if (failureKind(failure) !== 'exists') throw failure
+    }
+  }
+  if (uploaded === '') return Promise.resolve()
+  const made = run.folders.get(path) ?? make()
+  run.folders.set(path, made)
+  return made
+}
+
+/** Also those that stay empty. What goes into a folder that can't be made says so itself. */
+const makeFolders = async (run: Run, plan: UploadPlan, destination: string): Promise<void> => {
+  for (const folder of plan.folders) {
+    if (!isActive(run)) return
+    try {
+      await folderMade(run, joinFolder(destination, folder), folder)
+    } catch (failure) {
+      const isEmpty = !plan.files.some(file => isWithinFolder(file.folder, folder))
+      if (isEmpty && held().run === run) showNotice(messageOf(failure, `“${folder}” could not be created.`))
     }
   }
 }
@@ -123,6 +152,7 @@ const runEntries = (run: Run, entries: readonly UploadEntry[]): Promise<void> =>
     onChange: changed => hold({ entries: held().entries.map(entry => (entry.id === changed.id ? changed : entry)) }),
     async upload({ file, destination }) {
       const { extract } = run
+      await folderMade(run, destination, file.folder)
       const { items, skipped } = await files().uploadPaths({ paths: [file.path], folder: destination, extract })
       if (skipped.length === 0) return
       if (items.length === 0) throw new Error(skipReasonLabel(skipped[0]?.reason))
@@ -149,7 +179,7 @@ export const startUpload = async (
     hold({ entries })
     if (plan.truncated) showNotice('Only the first 2,000 files of that folder were uploaded.', 'warning')
     if (plan.files.length === 0) return
-    await ensureFolders(run, plan.folders, folder)
+    await makeFolders(run, plan, folder)
     await runEntries(run, entries)
   } catch (failure) {
     if (held().run === run) showNotice(messageOf(failure, 'The upload could not be started.'))
