@@ -1,15 +1,19 @@
 import { type Fields, fields } from '../../../shared/checks.ts'
-import { DESKTOP_API_PREFIX } from '../../../shared/endpoint-policy.ts'
+import { DESKTOP_API_PREFIX, type GetEndpoint, type PostEndpoint } from '../../../shared/endpoint-policy.ts'
+import type { Gives } from '../../../shared/requests/index.ts'
 import type { ApiRequest } from '../erpnext-site.ts'
 import { VynCapabilityError } from '../errors.ts'
 import type { VynTransport } from './transport.ts'
 
 /** Answers one desktop endpoint from the POS service. `values` are the parameters of a GET, the body of a POST. */
-export type EndpointHandler = (vyn: VynTransport, values: Fields) => Promise<unknown>
+export type EndpointHandler<E extends GetEndpoint | PostEndpoint> = (
+  vyn: VynTransport,
+  values: Fields,
+) => Promise<Gives<E>>
 
 interface Answered {
   method: ApiRequest['method']
-  answer: EndpointHandler
+  answer: (vyn: VynTransport, values: Fields) => Promise<unknown>
 }
 
 interface Refused {
@@ -19,11 +23,13 @@ interface Refused {
 
 export type Endpoints = Record<string, Answered | Refused>
 
-const answered = (method: ApiRequest['method'], handlers: Record<string, EndpointHandler>): Endpoints =>
+type Handlers<E extends GetEndpoint | PostEndpoint> = { [K in E]?: EndpointHandler<K> }
+
+const answered = (method: ApiRequest['method'], handlers: Record<string, Answered['answer']>): Endpoints =>
   Object.fromEntries(Object.entries(handlers).map(([name, answer]) => [name, { method, answer }]))
 
-export const reads = (handlers: Record<string, EndpointHandler>): Endpoints => answered('GET', handlers)
-export const writes = (handlers: Record<string, EndpointHandler>): Endpoints => answered('POST', handlers)
+export const reads = (handlers: Handlers<GetEndpoint>): Endpoints => answered('GET', { ...handlers })
+export const writes = (handlers: Handlers<PostEndpoint>): Endpoints => answered('POST', { ...handlers })
 
 /** Endpoints that the service has no faithful equivalent for. */
 export const refuses = (operation: string, reason: string, ...names: string[]): Endpoints =>

@@ -6,7 +6,7 @@ import { datePart, text, vynShiftId } from '../readers.ts'
 import { companyName, location } from '../scope.ts'
 import { vynDashboardSnapshot } from './snapshot.ts'
 
-const dashboard: EndpointHandler = async (vyn, values) => {
+const dashboard: EndpointHandler<'dashboard'> = async (vyn, values) => {
   const { session } = vyn
   const company = companyName(session, values.company)
   if (text(values.customer) !== '')

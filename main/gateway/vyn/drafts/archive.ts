@@ -2,6 +2,7 @@ import type { Fields } from '../../../../shared/checks.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { archiveActions, nativeRecord, positiveId, text } from '../readers.ts'
+import type { VynTransport } from '../transport.ts'
 
 interface Archive {
   path: '/suppliers' | '/products'
@@ -14,7 +15,7 @@ interface Archive {
 const refusal = (reason: string) => new VynCapabilityError('archive changes', reason)
 
 const setArchived = async (
-  vyn: Parameters<EndpointHandler>[0],
+  vyn: VynTransport,
   { name, archived }: Fields,
   { path, fence, isArchived }: Archive,
 ): Promise<{ id: string; archived: boolean }> => {
@@ -53,9 +54,10 @@ const products: Archive = {
   isArchived: ({ active }) => (typeof active === 'boolean' ? !active : undefined),
 }
 
-export const setContactArchived: EndpointHandler = async (vyn, values) => {
+export const setContactArchived: EndpointHandler<'set_contact_archived'> = async (vyn, values) => {
   if (values.kind !== 'supplier') throw refusal('a valid record and archive state are required')
   return setArchived(vyn, values, suppliers)
 }
 
-export const setProductArchived: EndpointHandler = async (vyn, values) => setArchived(vyn, values, products)
+export const setProductArchived: EndpointHandler<'set_product_archived'> = async (vyn, values) =>
+  setArchived(vyn, values, products)

@@ -7,7 +7,7 @@ import { contactDetail, contactKind } from '../reads/contacts.ts'
 import { sourceOf } from '../reads/source.ts'
 
 /** The editor shows contacts but changes none: the service doesn't tell who may. */
-export const contactForm: EndpointHandler = async (vyn, values) => {
+export const contactForm: EndpointHandler<'business_contact_form'> = async (vyn, values) => {
   const kind = contactKind(values.kind)
   const id = positiveId(values.name, 'the contact editor')
   const record = nativeRecord(await vyn.send('GET', `/${kind}s/${id}`))
@@ -75,7 +75,7 @@ const contactBody = (payload: Fields, kind: ContactKind, stored: Fields = {}) =>
   }
 }
 
-export const saveContact: EndpointHandler = async (vyn, values) => {
+export const saveContact: EndpointHandler<'save_business_contact'> = async (vyn, values) => {
   const payload = fields(values.payload)
   const kind = contactKind(payload.kind)
   const path = `/${kind}s` as const
@@ -86,7 +86,7 @@ export const saveContact: EndpointHandler = async (vyn, values) => {
   return saved(await vyn.send('PUT', address, { body: contactBody(payload, kind, stored) }))
 }
 
-export const deleteContact: EndpointHandler = async (vyn, { kind, name }) => {
+export const deleteContact: EndpointHandler<'delete_business_contact'> = async (vyn, { kind, name }) => {
   const id = positiveId(name, 'contact deletion')
   return fields(await vyn.send('DELETE', `/${contactKind(kind)}s/${id}`, { body: {} }))
 }

@@ -1,4 +1,5 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
+import type { InvoiceCustomer, ProductOption } from '../../../../shared/requests/invoices.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { datePart, firstText, items, numeric, positiveId, text } from '../readers.ts'
 import { sourceOf } from '../reads/source.ts'
@@ -14,7 +15,7 @@ const itemName = ({ product_name, variation_name }: Fields): string =>
 /** Everything is sold by its stock unit. */
 const soldBy = (uom: string, rate: number) => ({ stockUom: uom, units: [{ uom, conversionFactor: 1, rate }] })
 
-export const salesInvoiceOptions: EndpointHandler = async (vyn, values) => {
+export const salesInvoiceOptions: EndpointHandler<'sales_invoice_options'> = async (vyn, values) => {
   const { session } = vyn
   const company = companyName(session, values.company)
   const selected = location(session, values.warehouse)
@@ -23,7 +24,7 @@ export const salesInvoiceOptions: EndpointHandler = async (vyn, values) => {
   const place = items(options.locations)
     .map(fields)
     .find(({ id }) => !selected || text(id) === String(selected.id))
-  const answer = (customers: unknown[], products: unknown[], canCreate: boolean) => ({
+  const answer = (customers: InvoiceCustomer[], products: ProductOption[], canCreate: boolean) => ({
     company,
     currency,
     customers,
@@ -59,7 +60,7 @@ export const salesInvoiceOptions: EndpointHandler = async (vyn, values) => {
   )
 }
 
-export const salesInvoiceDraft: EndpointHandler = async (vyn, { name }) => {
+export const salesInvoiceDraft: EndpointHandler<'sales_invoice_draft'> = async (vyn, { name }) => {
   const { session } = vyn
   const address = `/sales/${positiveId(name, 'the sales draft editor')}` as const
   const { id, record, ...source } = sourceOf(await vyn.send('GET', address), session)

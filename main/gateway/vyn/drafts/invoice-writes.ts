@@ -63,7 +63,7 @@ const assertDraft = (submit: unknown, does: string): void => {
     throw new VynCapabilityError('submitted sales invoices', `Vyn desktop integration ${does} drafts only`)
 }
 
-export const createSalesDraft: EndpointHandler = async (vyn, { payload, submit }) => {
+export const createSalesDraft: EndpointHandler<'create_sales_invoice'> = async (vyn, { payload, submit }) => {
   assertDraft(submit, 'creates')
   return vyn.create('/sales', draftBody(vyn.session, fields(payload)), answer =>
     salesDetail(sourceOf(answer, vyn.session), false),
@@ -71,7 +71,10 @@ export const createSalesDraft: EndpointHandler = async (vyn, { payload, submit }
 }
 
 /** The lines that are sent replace all that the draft had. */
-export const updateSalesDraft: EndpointHandler = async (vyn, { name, modified, payload, submit }) => {
+export const updateSalesDraft: EndpointHandler<'update_sales_invoice'> = async (
+  vyn,
+  { name, modified, payload, submit },
+) => {
   assertDraft(submit, 'updates')
   const id = positiveId(name, 'sales draft updates')
   const base_revision = salesRevision(modified, 'sales draft updates')
@@ -79,7 +82,7 @@ export const updateSalesDraft: EndpointHandler = async (vyn, { name, modified, p
   return salesDetail(sourceOf(await vyn.send('PUT', `/sales/${id}`, { body }), vyn.session), false)
 }
 
-export const deleteSalesDraft: EndpointHandler = async (vyn, { name, modified }) => {
+export const deleteSalesDraft: EndpointHandler<'delete_sales_invoice'> = async (vyn, { name, modified }) => {
   const id = positiveId(name, 'sales draft deletion')
   const base_revision = salesRevision(modified, 'sales draft deletion')
   return fields(await vyn.send('DELETE', `/sales/${id}`, { body: { base_revision } }))

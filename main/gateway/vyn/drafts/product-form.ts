@@ -49,7 +49,7 @@ const WRITABLE_FIELDS = [
 const isPermitted = (options: unknown, permission: string): boolean =>
   items(fields(options).permissions).some(one => text(one) === permission)
 
-export const productOptions: EndpointHandler = async vyn => {
+export const productOptions: EndpointHandler<'product_options'> = async vyn => {
   const options = fields(await vyn.send('GET', '/inventory/options'))
   const { companies, warehouses } = vyn.session
   const canCreate = isPermitted(options, 'product.create')
@@ -79,7 +79,7 @@ export const productOptions: EndpointHandler = async vyn => {
 /** A product has the prices of its first variation. One that is missing is unknown, not 0. */
 const priceOf = (price: unknown): number | '' => (price === undefined ? '' : numeric(price))
 
-export const productForm: EndpointHandler = async (vyn, { name }) => {
+export const productForm: EndpointHandler<'product_form'> = async (vyn, { name }) => {
   const id = positiveId(name, 'the product editor')
   const [answer, options] = await Promise.all([
     vyn.send('GET', `/products/${id}`),

@@ -92,7 +92,7 @@ const changedProduct = (payload: Fields, stored: Fields, options: Fields) => {
   }
 }
 
-export const saveProduct: EndpointHandler = async (vyn, values) => {
+export const saveProduct: EndpointHandler<'save_product'> = async (vyn, values) => {
   const { session } = vyn
   const payload = fields(values.payload)
   assertSupported(session, payload)

@@ -1,6 +1,6 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { ContactKind } from '../../../../shared/contact-access.ts'
-import type { ContactPage, ContactSummary, RecordDetail } from '../../../../shared/records.ts'
+import type { ContactSummary, RecordDetail } from '../../../../shared/records.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { archiveActions, bool, firstText, numeric, text } from '../readers.ts'
 import { companyName } from '../scope.ts'
@@ -35,7 +35,7 @@ const contactSummary = (record: Fields, kind: ContactKind, currency: string): Co
   }
 }
 
-export const contactList: EndpointHandler = async (vyn, values): Promise<ContactPage> => {
+export const contactList: EndpointHandler<'contact_list'> = async (vyn, values) => {
   const kind = contactKind(values.kind)
   companyName(vyn.session, values.company)
   const paging = pageParams(values)

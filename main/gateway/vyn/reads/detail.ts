@@ -1,4 +1,3 @@
-import type { RecordDetail } from '../../../../shared/records.ts'
 import type { VynRecords } from '../../../core/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
@@ -12,7 +11,7 @@ import { productDetail } from './products.ts'
 import { projectDetail } from './projects.ts'
 import { sourceOf } from './source.ts'
 
-export const recordDetail: EndpointHandler = async (vyn, values): Promise<RecordDetail> => {
+export const recordDetail: EndpointHandler<'record_detail'> = async (vyn, values) => {
   const { session } = vyn
   const domain = text(values.domain)
   const operation = `${domain || 'unknown'} record details`

@@ -1,4 +1,4 @@
-import { normalizeRecordPerformance, type RecordPerformance } from '../../../../shared/record-performance.ts'
+import { normalizeRecordPerformance } from '../../../../shared/record-performance.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { positiveId, text } from '../readers.ts'
@@ -7,7 +7,7 @@ import { contactKind } from './contacts.ts'
 
 const OPERATION = 'record performance'
 
-export const recordPerformance: EndpointHandler = async (vyn, values): Promise<RecordPerformance> => {
+export const recordPerformance: EndpointHandler<'record_performance'> = async (vyn, values) => {
   const { domain, name, company, warehouse, from, to } = values
   if (domain !== 'inventory' && domain !== 'contacts')
     throw new VynCapabilityError(OPERATION, 'the record domain is not supported')

@@ -1,7 +1,7 @@
 // Purchases and expenses, which the service keeps alike.
 
 import { type Fields, fields } from '../../../../shared/checks.ts'
-import type { LineItem, PurchaseInvoiceSummary, RecordDetail } from '../../../../shared/records.ts'
+import type { LineItem, RecordDetail } from '../../../../shared/records.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { amount, datePart, firstText, items, numeric, text } from '../readers.ts'
 import { companyName } from '../scope.ts'
@@ -77,7 +77,7 @@ export const procurementDetail = ({ id, record, currency }: Source, domain: 'pur
   }
 }
 
-export const purchaseSummary: EndpointHandler = async (vyn, values): Promise<PurchaseInvoiceSummary> => {
+export const purchaseSummary: EndpointHandler<'purchase_invoice_summary'> = async (vyn, values) => {
   companyName(vyn.session, values.company)
   const { from, to, warehouse } = values
   const matches = matchesFilters(vyn.session, { from, to, warehouse })

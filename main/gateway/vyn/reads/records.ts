@@ -1,5 +1,4 @@
 import type { Fields } from '../../../../shared/checks.ts'
-import type { RecordPage } from '../../../../shared/records.ts'
 import type { VynList } from '../../../core/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
@@ -69,7 +68,7 @@ const lists = new Map<unknown, RecordList>([
   ],
 ])
 
-export const listRecords: EndpointHandler = async (vyn, values): Promise<RecordPage> => {
+export const listRecords: EndpointHandler<'list_records'> = async (vyn, values) => {
   const { session } = vyn
   if (values.domain === 'settings') return companyRecords(session, values)
   const list = lists.get(values.domain)

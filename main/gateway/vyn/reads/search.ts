@@ -1,5 +1,5 @@
 import { fields } from '../../../../shared/checks.ts'
-import type { GlobalSearchResult, RecordDomain } from '../../../../shared/records.ts'
+import type { RecordDomain } from '../../../../shared/records.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { firstText, items, text } from '../readers.ts'
 
@@ -15,7 +15,7 @@ const kinds = new Map<string, [domain: RecordDomain, doctype: string]>([
   ['project', ['projects', 'Project']],
 ])
 
-export const globalSearch: EndpointHandler = async (vyn, values): Promise<GlobalSearchResult[]> => {
+export const globalSearch: EndpointHandler<'global_search'> = async (vyn, values) => {
   const answer = fields(await vyn.send('GET', '/search', { params: { q: text(values.query), limit: 20 } }))
   return items(answer.groups)
     .flatMap(group => items(fields(group).items))

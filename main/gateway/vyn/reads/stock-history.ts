@@ -1,5 +1,4 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
-import type { RecordPage, StockMovementRow } from '../../../../shared/records.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { datePart, firstText, items, numeric, positiveId, text } from '../readers.ts'
 import { companyName, location, locationName } from '../scope.ts'
@@ -19,7 +18,7 @@ const changesOf = (movement: Fields, productId: string) => {
     })
 }
 
-export const productStockHistory: EndpointHandler = async (vyn, values): Promise<RecordPage<StockMovementRow>> => {
+export const productStockHistory: EndpointHandler<'product_stock_history'> = async (vyn, values) => {
   const productId = String(positiveId(values.name, 'product stock history'))
   companyName(vyn.session, values.company)
   const place = location(vyn.session, values.warehouse)
