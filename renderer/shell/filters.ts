@@ -22,7 +22,7 @@ export { BACKEND_PRESETS }
 
 type DatePreset = (typeof BACKEND_PRESETS)[number]
 
-/** The filters that every page shares. A date is "yyyy-MM-dd", or empty while its field is. */
+/** The filters that every page shares. A date is "yyyy-MM-dd". */
 export interface WorkspaceFilters {
   preset: DatePreset
   from: string

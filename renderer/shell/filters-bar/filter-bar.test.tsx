@@ -61,8 +61,9 @@ it('takes a preset or a date at once, but no half-typed one', async () => {
   fireEvent.change(from, { target: { value: '2025-03-06' } })
   expect(filters()).toMatchObject({ preset: 'custom', from: '2025-03-06', to: '2026-03-12' })
   expect(from.max).toBe('2026-03-12')
+  // Nothing can be asked without one of the dates.
   fireEvent.change(screen.getByLabelText('To date'), { target: { value: '' } })
-  expect([filters().to, from.max]).toEqual(['', ''])
+  expect([filters().to, screen.queryByText('Choose a date.') !== null]).toEqual(['2026-03-12', true])
 })
 
 it('leaves the limits of a date as they are while the mouse is being pressed on it', async () => {

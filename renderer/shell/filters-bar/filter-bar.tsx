@@ -177,8 +177,10 @@ export const FilterBar = ({
   )
 }
 
+/** Why nothing can be asked for the period, told at the date that is missing or was changed last. */
 const problemOf = (from: string, to: string, side: 'from' | 'to'): string | null => {
-  if (!from || !to || isWithinTwoYears(from, to)) return null
+  if (!from || !to) return 'Choose a date.'
+  if (isWithinTwoYears(from, to)) return null
   if (from <= to) return 'A period covers at most two years.'
   return side === 'from' ? 'This is after the To date.' : 'This is before the From date.'
 }
@@ -197,7 +199,7 @@ const usePeriod = () => {
   const { from, to, wrong, problem } = draft?.held === held ? draft : { ...held, wrong: undefined, problem: null }
   const change = (side: { from: string } | { to: string }) => {
     const next = { from, to, ...side }
-    const changed = 'from' in side ? 'from' : 'to'
+    const changed = next.from && (!next.to || 'to' in side) ? 'to' : 'from'
     const found = problemOf(next.from, next.to, changed)
     if (found) setDraft({ ...next, held, wrong: changed, problem: found })
     else useAppStore.getState().setFilters({ preset: 'custom', ...next })
