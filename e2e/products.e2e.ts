@@ -135,7 +135,7 @@ it('makes, exports and archives a product of the POS', async () => {
   await shows(page, `${counted} products exported`)
   const lines = (await readFile(path, 'utf8')).split('\r\n')
   expect(lines).toHaveLength(counted + 1)
-  expect(lines.find(line => line.startsWith(`"${product.id}"`))).toContain(`"'=Harbour cup"`)
+  expect(lines.find(line => line.startsWith(`"${product.key}"`))).toContain(`"'=Harbour cup"`)
 
   await openOptions(page, '=Harbour cup')
   // What may be done becomes known bit by bit.

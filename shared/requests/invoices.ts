@@ -90,6 +90,8 @@ export type InvoiceCustomer = Of<typeof customer>
 
 const product = {
   itemCode: id,
+  /** Where it is another one than the code. */
+  sku: maybe(words),
   itemName: words,
   itemGroup: words,
   stockUom: words,

@@ -165,6 +165,8 @@ const price: Shape<number | ''> = { read: value => (value === '' ? '' : amount.r
 /** One product with what this account may read and write of it. Any value may be missing. */
 const form = having({
   itemCode: id,
+  /** Where it is another one than the code. */
+  sku: maybe(words),
   itemName: maybe(words),
   itemGroup: maybe(words),
   brand: maybe(words),

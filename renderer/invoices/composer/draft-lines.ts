@@ -13,6 +13,10 @@ import { notNegative, type TypedNumber } from '../../kit/index.ts'
 
 export type { ProductOption }
 
+/** What tells a product from others of its name. */
+export const productNote = ({ sku, itemCode }: ProductOption, more: string): string =>
+  [sku ?? itemCode, more].filter(Boolean).join(' · ')
+
 export interface InvoiceDraftLine extends ProductOption {
   key: string
   quantity: number

@@ -352,6 +352,26 @@ it('waits for a permitted location at the POS, and never chooses another by itse
   expect(asked('create_sales_invoice')).toMatchObject([{ payload: { warehouse: '8', items: [{ warehouse: '8' }] } }])
 })
 
+it('offers nothing at the POS that it would refuse, and no number in the place of a SKU', async () => {
+  const stored = { ...desk, itemCode: '71', sku: 'OAK-1', key: 'row9', quantity: 2, uom: 'Nos', rate: 400 }
+  const { warehouses } = vynSession()
+  server.options = () => options({ company: 'Corner Shop', warehouses, taxTemplates: [] })
+  server.draft = () =>
+    draft({ company: 'Corner Shop', dueDate: '2026-03-01', items: [{ ...stored, discountPercentage: 0 }] })
+  start({ invoiceId: 'SINV/7' }, vynSession())
+  await screen.findByText('OAK-1 · Furniture')
+  for (const label of [/^Due date/, /^Reference/, /^Tax template/, /discount/i])
+    expect([label, screen.queryByLabelText(label)]).toEqual([label, null])
+  expect(estimate()).toMatch(/^Estimated total/)
+  type('Oak desk quantity', '3')
+  type('Invoice date', '2026-02-20')
+  await press('Save changes')
+  await waitFor(() => expect(asked('update_sales_invoice')).toHaveLength(1))
+  expect(asked('update_sales_invoice')).toMatchObject([
+    { payload: { postingDate: '2026-02-20', dueDate: '2026-02-20', reference: '', discountPercentage: 0 } },
+  ])
+})
+
 it('drops the draft of someone who has left the page before it was sent', async () => {
   const { unmount } = start()
   await pick('Select customer', /Delmar/)

@@ -68,6 +68,7 @@ export const SalesInvoiceComposer = ({
   const isNew = invoiceId === undefined
   const session = useAppStore(state => state.session)
   const backend = session?.backend
+  const isPlain = backend === 'vyn'
   const [form, setForm] = useState(() => newInvoice(session, useAppStore.getState().filters, initialCustomerId))
 
   // The draft fills the form once; its version then stays the one that was changed.
@@ -252,12 +253,13 @@ export const SalesInvoiceComposer = ({
           <>
             <SettingsCard
               form={form}
+              isPlain={isPlain}
               companyFixed={!isNew}
               locations={locationChoices(form, session, options)}
               taxTemplates={options?.taxTemplates ?? []}
               onChange={setForm}
             />
-            <TotalsCard totals={totals} currency={currency} />
+            <TotalsCard totals={totals} currency={currency} isPlain={isPlain} />
           </>
         }
       >
@@ -274,6 +276,7 @@ export const SalesInvoiceComposer = ({
           lines={form.lines}
           products={options?.items ?? []}
           currency={currency}
+          hasDiscounts={!isPlain}
           search={productSearch}
           waiting={!isCurrent || request.itemQuery !== itemQuery}
           onSearch={setProductSearch}

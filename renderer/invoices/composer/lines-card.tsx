@@ -4,6 +4,7 @@ import { soughtInInvoices } from '../../../shared/requests/invoices.ts'
 import {
   ComposerRow,
   ComposerTable,
+  classes,
   formatDocumentMoney,
   IconButton,
   Money,
@@ -19,6 +20,7 @@ import {
   lineEstimate,
   type ProductOption,
   percentageOf,
+  productNote,
   removeLine,
   updateLine,
 } from './draft-lines.ts'
@@ -26,12 +28,12 @@ import styles from './lines-card.module.css'
 
 export type ChangeLines = (change: (lines: readonly InvoiceDraftLine[]) => InvoiceDraftLine[]) => void
 
-const heads = [
+const headsOf = (hasDiscounts: boolean) => [
   { title: '#' },
   { title: 'Product' },
   { title: 'Quantity / unit' },
   { title: 'Price', numeric: true },
-  { title: 'Discount', numeric: true },
+  ...(hasDiscounts ? [{ title: 'Discount', numeric: true }] : []),
   { title: '' },
   { title: 'Estimate', numeric: true },
 ]
@@ -51,6 +53,7 @@ export const LinesCard = ({
   lines,
   products,
   currency,
+  hasDiscounts,
   search,
   waiting,
   onSearch,
@@ -60,6 +63,7 @@ export const LinesCard = ({
   lines: readonly InvoiceDraftLine[]
   products: readonly ProductOption[]
   currency: string
+  hasDiscounts: boolean
   search: string
   /** The products still belong to an earlier search. */
   waiting: boolean
@@ -72,9 +76,9 @@ export const LinesCard = ({
   return (
     <ComposerTable
       title="Products & services"
-      text="Add products, then adjust quantity, unit, price and discount."
-      heads={heads}
-      className={styles.table}
+      text={`Add products, then adjust quantity, unit${hasDiscounts ? ', price and discount' : ' and price'}.`}
+      heads={headsOf(hasDiscounts)}
+      className={classes(styles.table, !hasDiscounts && styles.undiscounted)}
       style={{ '--estimate': `${width}px` } as CSSProperties}
       empty={
         lines.length === 0 && (
@@ -102,10 +106,10 @@ export const LinesCard = ({
           open={open}
           items={products}
           keyOf={({ itemCode }) => itemCode}
-          row={({ itemCode, itemName, stockUom, units }) => ({
-            title: itemName,
-            detail: `${itemCode} · ${stockUom}`,
-            end: <Money>{formatDocumentMoney(units[0]?.rate ?? 0, currency)}</Money>,
+          row={product => ({
+            title: product.itemName,
+            detail: productNote(product, product.stockUom),
+            end: <Money>{formatDocumentMoney(product.units[0]?.rate ?? 0, currency)}</Money>,
           })}
           emptyText="No matching products found."
           waiting={waiting}
@@ -122,7 +126,14 @@ export const LinesCard = ({
       }
     >
       {lines.map((line, index) => (
-        <Line key={line.key} line={line} position={index + 1} currency={currency} onChange={onChange} />
+        <Line
+          key={line.key}
+          line={line}
+          position={index + 1}
+          currency={currency}
+          hasDiscounts={hasDiscounts}
+          onChange={onChange}
+        />
       ))}
     </ComposerTable>
   )
@@ -134,14 +145,16 @@ const Line = memo(
     line,
     position,
     currency,
+    hasDiscounts,
     onChange,
   }: {
     line: InvoiceDraftLine
     position: number
     currency: string
+    hasDiscounts: boolean
     onChange: ChangeLines
   }) => {
-    const { key, itemCode, itemName, itemGroup, uom } = line
+    const { key, itemName, itemGroup, uom } = line
     const units = line.units.map(unit => unit.uom)
     const update = (change: Parameters<typeof updateLine>[2]) => onChange(lines => updateLine(lines, key, change))
     return (
@@ -151,9 +164,7 @@ const Line = memo(
         </span>
         <span role="cell" className={styles.product}>
           <strong>{itemName}</strong>
-          <small>
-            {itemCode} · {itemGroup || 'Product'}
-          </small>
+          <small>{productNote(line, itemGroup || 'Product')}</small>
         </span>
         <span role="cell" className={styles.quantity}>
           <NumberField
@@ -180,17 +191,19 @@ const Line = memo(
             onChange={value => update({ rate: notNegative(value) })}
           />
         </span>
-        <span role="cell" className={styles.discount}>
-          <NumberField
-            label={`${itemName} discount`}
-            quietLabel
-            unit="%"
-            min={0}
-            max={100}
-            value={line.discountPercentage}
-            onChange={value => update({ discountPercentage: percentageOf(value) })}
-          />
-        </span>
+        {hasDiscounts && (
+          <span role="cell" className={styles.discount}>
+            <NumberField
+              label={`${itemName} discount`}
+              quietLabel
+              unit="%"
+              min={0}
+              max={100}
+              value={line.discountPercentage}
+              onChange={value => update({ discountPercentage: percentageOf(value) })}
+            />
+          </span>
+        )}
         <span role="cell" className={styles.remove}>
           <IconButton
             label={`Remove ${itemName}`}

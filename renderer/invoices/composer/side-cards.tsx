@@ -24,12 +24,15 @@ import styles from './side-cards.module.css'
 /** What holds for the whole invoice. */
 export const SettingsCard = ({
   form,
+  isPlain,
   companyFixed,
   locations,
   taxTemplates,
   onChange,
 }: {
   form: InvoiceForm
+  /** The business keeps only a date, no terms, taxes or discounts. */
+  isPlain: boolean
   companyFixed: boolean
   locations: readonly ScopeOption[]
   taxTemplates: readonly TaxTemplate[]
@@ -53,69 +56,91 @@ export const SettingsCard = ({
         choices={locations}
         onChange={location => onChange(now => withLocation(now, location))}
       />
-      <div className={styles.pair}>
+      {isPlain ? (
         <DateField
           label="Invoice date"
           value={form.postingDate}
-          onChange={date => onChange(now => withPostingDate(now, date))}
+          onChange={date => set({ postingDate: date, dueDate: date })}
         />
-        <DateField
-          label="Due date"
-          value={form.dueDate}
-          min={form.postingDate}
-          max={latestDueDate(form)}
-          error={isDueTooLate(form) ? 'An invoice is due within two years.' : null}
-          onChange={dueDate => set({ dueDate, chosenDueDate: undefined })}
-        />
-      </div>
-      <TextField
-        label="Reference"
-        placeholder="PO or external reference"
-        limits={invoiceFields.reference}
-        value={form.reference}
-        onChange={event => set({ reference: event.target.value })}
-      />
-      <div className={styles.pair}>
-        <SelectField
-          label="Tax template"
-          value={form.taxTemplate}
-          choices={[
-            { value: '', label: 'No tax template' },
-            ...taxTemplates.map(({ name, title }) => ({ value: name, label: title })),
-          ]}
-          onChange={taxTemplate => set({ taxTemplate })}
-        />
-        <NumberField
-          label="Invoice discount"
-          unit="%"
-          min={0}
-          max={100}
-          value={form.discountPercentage}
-          onChange={value => set({ discountPercentage: percentageOf(value) })}
-        />
-      </div>
+      ) : (
+        <>
+          <div className={styles.pair}>
+            <DateField
+              label="Invoice date"
+              value={form.postingDate}
+              onChange={date => onChange(now => withPostingDate(now, date))}
+            />
+            <DateField
+              label="Due date"
+              value={form.dueDate}
+              min={form.postingDate}
+              max={latestDueDate(form)}
+              error={isDueTooLate(form) ? 'An invoice is due within two years.' : null}
+              onChange={dueDate => set({ dueDate, chosenDueDate: undefined })}
+            />
+          </div>
+          <TextField
+            label="Reference"
+            placeholder="PO or external reference"
+            limits={invoiceFields.reference}
+            value={form.reference}
+            onChange={event => set({ reference: event.target.value })}
+          />
+          <div className={styles.pair}>
+            <SelectField
+              label="Tax template"
+              value={form.taxTemplate}
+              choices={[
+                { value: '', label: 'No tax template' },
+                ...taxTemplates.map(({ name, title }) => ({ value: name, label: title })),
+              ]}
+              onChange={taxTemplate => set({ taxTemplate })}
+            />
+            <NumberField
+              label="Invoice discount"
+              unit="%"
+              min={0}
+              max={100}
+              value={form.discountPercentage}
+              onChange={value => set({ discountPercentage: percentageOf(value) })}
+            />
+          </div>
+        </>
+      )}
     </ComposerSection>
   )
 }
 
-export const TotalsCard = ({ totals, currency }: { totals: DraftTotals; currency: string }) => {
+export const TotalsCard = ({
+  totals,
+  currency,
+  isPlain,
+}: {
+  totals: DraftTotals
+  currency: string
+  isPlain: boolean
+}) => {
   const { subtotal, discount, tax, total, taxRate } = totals
   const money = (value: number) => <Money>{formatDocumentMoney(value, currency)}</Money>
   return (
     <section className={styles.totals} aria-label="Draft estimate">
       <dl>
-        <div>
-          <dt>Estimated subtotal</dt>
-          <dd>{money(subtotal)}</dd>
-        </div>
-        <div>
-          <dt>Estimated invoice discount</dt>
-          <dd>- {money(discount)}</dd>
-        </div>
-        <div>
-          <dt>Estimated tax {taxRate !== 0 && `(${taxRate}%)`}</dt>
-          <dd>{money(tax)}</dd>
-        </div>
+        {!isPlain && (
+          <>
+            <div>
+              <dt>Estimated subtotal</dt>
+              <dd>{money(subtotal)}</dd>
+            </div>
+            <div>
+              <dt>Estimated invoice discount</dt>
+              <dd>- {money(discount)}</dd>
+            </div>
+            <div>
+              <dt>Estimated tax {taxRate !== 0 && `(${taxRate}%)`}</dt>
+              <dd>{money(tax)}</dd>
+            </div>
+          </>
+        )}
         <div>
           <dt>Estimated total</dt>
           <dd>{money(total)}</dd>

@@ -71,7 +71,8 @@ export const ContactListPage = ({
         ),
       },
       {
-        title: 'Balance',
+        // The POS tells no other.
+        title: session?.backend === 'vyn' ? 'Opening balance' : 'Balance',
         width: 'minmax(110px, 0.8fr)',
         numeric: true,
         cell: one => <Money>{formatMoney(one.balance, one.currency || currency)}</Money>,

@@ -2,7 +2,7 @@ import type { Asks } from '../../../shared/requests/index.ts'
 import { createCsv } from '../../kit/index.ts'
 import { type CsvFile, EXPORT_LIMIT, readAllPages } from '../../record-frame/index.ts'
 import { readBusiness } from '../../shell/index.ts'
-import { isArchived } from './product-record.ts'
+import { isArchived, skuOf } from './product-record.ts'
 
 const INVENTORY_EXPORT_LIMIT_ERROR =
   'Inventory export is limited to 5,000 products. Narrow the company, warehouse, or search filters and try again.'
@@ -31,7 +31,7 @@ export const exportProducts = async (
     filename: archived ? 'orvanta-inventory-archive.csv' : 'orvanta-inventory.csv',
     content: createCsv(
       ['SKU', 'Product', 'Details', 'Status', 'Quantity'],
-      rows.map(({ id, title, subtitle, status, quantity }) => [id, title, subtitle, status, quantity]),
+      rows.map(product => [skuOf(product), product.title, product.subtitle, product.status, product.quantity]),
     ),
     holds: `${rows.length} products`,
   }

@@ -205,8 +205,8 @@ it('exports the whole view, and none of it when a page does not fit', async () =
   expect(file?.filename).toBe('orvanta-inventory.csv')
   expect(file?.content.split('\r\n').slice(0, 3)).toEqual([
     '\uFEFF"SKU","Product","Details","Status","Quantity"',
-    `"P0","'=1+0","Tableware","Active",0`,
-    `"P1","'=1+1","Tableware","Active",0.5`,
+    `"MUG","'=1+0","Tableware","Active",0`,
+    `"MUG","'=1+1","Tableware","Active",0.5`,
   ])
 
   // A product was archived between two pages.

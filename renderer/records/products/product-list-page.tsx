@@ -123,7 +123,7 @@ const tableOf = (
         width: 'minmax(240px, 2.2fr)',
         cell: product => (
           <NameCell mark={<ProductThumbnail image={product.image} />} title={product.title}>
-            SKU {skuOf(product)}
+            {skuOf(product) ? `SKU ${skuOf(product)}` : 'No SKU'}
           </NameCell>
         ),
       },
@@ -199,7 +199,7 @@ export const ProductListPage = ({
       <RecordListFrame
         title={archived ? 'Archived products' : 'All products'}
         label="All products"
-        description={`${total} products in Orvanta`}
+        description={products.answer && `${total} products in Orvanta`}
         actions={
           <>
             <ViewSwitch

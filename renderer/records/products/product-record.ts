@@ -28,6 +28,8 @@ export interface ProductStock {
 
 export interface ProductValues {
   itemCode: string
+  /** Where it is another one than the code; empty for none. */
+  sku?: string
   itemName: string
   itemGroup: string
   /** Empty for none. */
@@ -76,7 +78,9 @@ const numberOf = ({ metadata }: RecordSummary, name: string): number | null => {
   return Number.isFinite(number) ? number : null
 }
 
-export const skuOf = (product: RecordSummary): string => textOf(product, 'sku') || product.id
+/** Empty for none. The POS numbers its products, and the number is no SKU. */
+export const skuOf = (product: RecordSummary): string =>
+  product.metadata?.sku === undefined ? product.id : textOf(product, 'sku')
 
 export const priceOf = (product: RecordSummary, which: 'buyingPrice' | 'sellingPrice') => numberOf(product, which)
 

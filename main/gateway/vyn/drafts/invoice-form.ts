@@ -50,6 +50,7 @@ export const salesInvoiceOptions: EndpointHandler<'sales_invoice_options'> = asy
       .map(fields)
       .map(one => ({
         itemCode: text(one.variation_id),
+        sku: text(one.sku),
         itemName: itemName(one),
         itemGroup: '',
         availableQty: numeric(one.quantity_available),
@@ -81,6 +82,7 @@ export const salesInvoiceDraft: EndpointHandler<'sales_invoice_draft'> = async (
     return {
       key: text(one.id),
       itemCode: text(one.variation_id),
+      sku: text(one.sku),
       itemName: itemName(one) || `Product ${text(one.product_id)}`,
       itemGroup: '',
       availableQty: 0,

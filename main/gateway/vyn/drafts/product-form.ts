@@ -91,6 +91,7 @@ export const productForm: EndpointHandler<'product_form'> = async (vyn, { name }
   const canEdit = isPermitted(options, 'product.update')
   return {
     itemCode: text(record.id),
+    sku: text(record.sku),
     itemName: text(record.name),
     description: text(record.description),
     itemGroup: text(fields(record.category).name),

@@ -19,7 +19,7 @@ export const DescriptionCard = ({ form, rights: { sees, may }, set, saving }: Ca
       writable={may('description') && !saving}
       facts={compact({
         name: sees('itemName') ? form.itemName : '',
-        sku: sees('itemCode') ? form.itemCode : undefined,
+        sku: sees('itemCode') ? (form.sku ?? form.itemCode) : undefined,
         category: sees('itemGroup') ? form.itemGroup : undefined,
         unit: sees('stockUom') ? form.stockUom : undefined,
         description: form.description ?? '',

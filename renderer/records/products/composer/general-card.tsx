@@ -56,7 +56,7 @@ export const GeneralCard = ({
             limits={newProductFields.itemCode}
             autoFocus={takesFocus && isNew}
             disabled={!isNew || !may('itemCode')}
-            value={form.itemCode}
+            value={form.sku ?? form.itemCode}
             onChange={({ target }) => set('itemCode', target.value)}
           />
         )}

@@ -29,7 +29,7 @@ export const ProductPreview = ({
       <div className={styles.what}>
         <p>Product preview</p>
         <h3>{form.itemName || 'New product'}</h3>
-        <p>{form.itemCode || 'SKU not entered'}</p>
+        <p>{(form.sku ?? form.itemCode) || 'SKU not entered'}</p>
       </div>
       <ul>
         {facts
