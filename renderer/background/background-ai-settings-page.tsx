@@ -3,7 +3,7 @@ import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { BackgroundAiPreferences, BackgroundAiStatus } from '../../shared/background-ai.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { Button, CheckBox, Notice, useFocusKept, useOneRun } from '../kit/index.ts'
-import { BackLink, useAppStore } from '../shell/index.ts'
+import { BackBar, useAppStore } from '../shell/index.ts'
 import styles from './background.module.css'
 import { useBackgroundStatus } from './use-background-status.ts'
 
@@ -93,7 +93,7 @@ export const BackgroundAiSettingsPage = () => {
   const isWorkspace = useAppStore(({ session }) => session?.backend === 'erpnext')
   return (
     <div className={styles.page}>
-      <BackLink to="/settings/connections">Connected accounts</BackLink>
+      <BackBar label="Background AI" to="/settings/connections" back="Connected accounts" />
       <section className={styles.panel} aria-labelledby="background-ai">
         <div className={styles.section}>
           <h2 id="background-ai">Background AI</h2>

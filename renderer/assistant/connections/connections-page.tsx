@@ -4,7 +4,7 @@ import type { VynAiConnection, VynAiConnectionProvider } from '../../../shared/a
 import { dateTimeMs } from '../../../shared/plain-checks.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import { Button, buttonLook, IconButton, messageOf, Notice, RetryButton, Spinner } from '../../kit/index.ts'
-import { BackLink, Link, useAppStore } from '../../shell/index.ts'
+import { BackBar, Link, useAppStore } from '../../shell/index.ts'
 import { VynAiConfirmDialog } from '../library/confirm-dialog.tsx'
 import { ConnectionRow, Loading, Panel, ProviderCard, type RowNotice } from './connection-parts.tsx'
 import { categoryOrder, counted, texts, vynAiConnectionCategoryLabel } from './connection-words.ts'
@@ -131,13 +131,13 @@ export const VynAiConnectionsPage = () => {
 
   return (
     <div className={styles.page}>
-      <nav aria-label="Connections" className={styles.toolbar}>
-        <BackLink to="/settings">Settings</BackLink>
+      <BackBar label="Connections" to="/settings" back="Settings">
         <IconButton
           kind="bordered"
           label="Refresh connections"
           tooltip="Refresh"
           icon={RefreshCw}
+          className={styles.refresh}
           busy={loading}
           disabled={loading}
           onClick={() => void refresh()}
@@ -146,7 +146,7 @@ export const VynAiConnectionsPage = () => {
           <Sparkles />
           Open Vyn AI
         </Link>
-      </nav>
+      </BackBar>
       {error && (
         <Notice tone="danger" action={<RetryButton busy={false} retry={() => void refresh()} />}>
           {error}
