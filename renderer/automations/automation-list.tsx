@@ -53,7 +53,7 @@ export const AutomationList = ({ review, state }: { review: AutomationReview; st
                 <i className={classes(styles.dot, styles[entryTone(stands)])} />
                 <ChevronRight />
                 <small>
-                  {sentence(stands)} · {customizationDateLabel(updated_at)}
+                  {sentence(stands)} · <span className={styles.time}>{customizationDateLabel(updated_at)}</span>
                 </small>
               </button>
             </li>
