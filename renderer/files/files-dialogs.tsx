@@ -72,6 +72,8 @@ export const FilesConfirmDialog = ({
     <ConfirmDialog
       open
       danger
+      closesBeside
+      closeButton
       title={title}
       confirm={running ? 'Working…' : confirmLabel}
       busy={running}

@@ -100,6 +100,7 @@ export const ConfirmDialog = ({
   danger = false,
   busy = false,
   closesBeside = false,
+  closeButton = false,
   error,
   onConfirm,
   children,
@@ -109,6 +110,8 @@ export const ConfirmDialog = ({
   busy?: boolean
   /** A press beside it is a no. */
   closesBeside?: boolean
+  /** It can also be closed at its upper right. */
+  closeButton?: boolean
   /** Why it could not be done; the dialog stays for another try. */
   error?: string | null
   onConfirm: () => void
@@ -140,7 +143,9 @@ export const ConfirmDialog = ({
           initialFocus={danger ? wayOut : confirmButton}
           finalFocus={finalFocus}
         >
-          <AlertDialog.Title className={classes(styles.title, styles.question)}>{title}</AlertDialog.Title>
+          <AlertDialog.Title className={classes(styles.title, styles.question, closeButton && styles.besideClose)}>
+            {title}
+          </AlertDialog.Title>
           <AlertDialog.Description className={styles.consequence}>{children}</AlertDialog.Description>
           {error && (
             <div className={styles.failure}>
@@ -155,6 +160,9 @@ export const ConfirmDialog = ({
               {confirm}
             </Button>
           </footer>
+          {closeButton && (
+            <IconButton label="Close" icon={X} onClick={onClose} disabled={busy} className={styles.close} />
+          )}
         </AlertDialog.Popup>
       </AlertDialog.Portal>
     </AlertDialog.Root>
