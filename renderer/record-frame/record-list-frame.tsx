@@ -43,6 +43,8 @@ export interface RecordTable<Row> {
   open?: { path: (row: Row) => string; label?: (row: Row) => string }
   /** Rows hold controls of their own: then the first cell opens them, and a click beside the controls. */
   controls?: boolean
+  /** The first cell holds a link, which no button may: then the button that opens the row lies behind the cell. */
+  linked?: boolean
   /** No row opens for now. */
   locked?: boolean
   /** Rows that step back, such as those of an inactive record. */
@@ -141,18 +143,24 @@ interface RowProps<Row> {
 }
 
 const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
-  const { columns, open, controls = false, locked = false, quiet } = table
+  const { columns, open, controls = false, linked = false, locked = false, quiet } = table
   const show = () => {
     if (open && !locked) navigate(open.path(row))
   }
   const label = open?.label?.(row)
+  const opener = { 'aria-label': label, disabled: locked, onClick: show }
   const content = columns.map(({ numeric, cell }, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their places
     <span key={at} role="cell" className={classes(numeric && cells.numeric)}>
       {at === 0 && open && controls ? (
-        <RecordListRowLink aria-label={label} disabled={locked} onClick={show}>
-          {cell(row)}
-        </RecordListRowLink>
+        linked ? (
+          <>
+            <RecordListRowLink {...opener} className={styles.behind} />
+            {cell(row)}
+          </>
+        ) : (
+          <RecordListRowLink {...opener}>{cell(row)}</RecordListRowLink>
+        )
       ) : endsInArrow(table, at) ? (
         <span className={cells.value}>
           {cell(row)}

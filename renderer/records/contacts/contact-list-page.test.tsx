@@ -90,9 +90,9 @@ it('lists customers with what is known of them, and offers a new one when the se
   ])
   const picture = rows[0]?.querySelector('img')
   expect(picture?.src).toBe('https://north.enterprise.vyn.test/files/ada.png')
-  // A click beside the controls does nothing, and takes the focus nowhere.
+  // A click beside the links and controls.
   fireEvent.click(rows[0] as HTMLElement)
-  expect(document.activeElement).toBe(document.body)
+  expect(pathname()).toBe('/contacts/customer/C%2F1')
   fireEvent.error(picture as HTMLElement)
   expect(rows[0]?.textContent).toContain('AAda Ltd')
   expect(asked.findLast(({ name }) => name === 'contact_list')?.input).toEqual({

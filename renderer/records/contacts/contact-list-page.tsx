@@ -17,7 +17,14 @@ import {
   ViewSwitch,
 } from '../../kit/index.ts'
 import { ListSearch, RecordListFrame, type RecordTable, useRecordChanges } from '../../record-frame/index.ts'
-import { displayName, navigate, releaseContactAccess, useAppStore, useDebouncedValue } from '../../shell/index.ts'
+import {
+  displayName,
+  navigate,
+  pathSegment,
+  releaseContactAccess,
+  useAppStore,
+  useDebouncedValue,
+} from '../../shell/index.ts'
 import { backRoute, mayCreateKind } from './contact-form.ts'
 import styles from './contact-list-page.module.css'
 import { ContactName } from './contact-name.tsx'
@@ -105,6 +112,13 @@ export const ContactListPage = ({
       },
     ],
     minWidth: 940,
+    open: {
+      path: ({ id }) => `/contacts/${kind}/${pathSegment(id)}`,
+      label: ({ name }) => `View ${kind} ${displayName(name)}`,
+    },
+    controls: true,
+    linked: true,
+    locked: changes.running !== null,
     quiet: ({ disabled }) => disabled === true,
   }
 
