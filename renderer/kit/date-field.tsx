@@ -30,6 +30,7 @@ export const DateField = ({
   max,
   disabled,
   rested = false,
+  required = false,
   onChange,
   ...labelled
 }: Labelled & {
@@ -38,6 +39,8 @@ export const DateField = ({
   max?: string
   disabled?: boolean
   rested?: boolean
+  /** There is always a day: an emptied field has the last one again when it is left. */
+  required?: boolean
   onChange: (value: string) => void
 }) => {
   const input = useRef<HTMLInputElement>(null)
@@ -64,7 +67,7 @@ export const DateField = ({
   const settle = (field: HTMLInputElement) => {
     window.clearTimeout(timer.current)
     timer.current = undefined
-    if (!isHalfTyped(field)) tell.current(field.value)
+    if (!isHalfTyped(field) && !(required && field.value === '')) tell.current(field.value)
   }
 
   return (
@@ -77,6 +80,7 @@ export const DateField = ({
             type="date"
             defaultValue={value}
             disabled={disabled}
+            data-empty={value === '' || undefined}
             className={styles.input}
             onPointerDown={() => {
               typed.current = false
@@ -99,7 +103,7 @@ export const DateField = ({
               inUse.current = false
               setLimits(currentTarget, { min, max })
               if (timer.current !== undefined) settle(currentTarget)
-              if (isHalfTyped(currentTarget)) currentTarget.value = value
+              if (isHalfTyped(currentTarget) || (required && currentTarget.value === '')) currentTarget.value = value
             }}
           />
           <Calendar />

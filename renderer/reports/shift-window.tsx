@@ -79,8 +79,9 @@ export const useReportScope = (): ReportScope => {
               label="Business date"
               quietLabel
               rested
+              required
               value={window.businessDate}
-              onChange={businessDate => businessDate && choose({ ...window, businessDate })}
+              onChange={businessDate => choose({ ...window, businessDate })}
             />
             <IconButton
               label="Next business date"
