@@ -3,10 +3,10 @@ import { classes, formatDocumentMoney, formatLineCell, formatNumber, Money, reso
 import styles from './record-facts.module.css'
 
 /** The text of one field. `currency` is the record's own, for amounts that name none. */
-export const displayField = ({ value, type, currency: own }: RecordField, currency: string): string => {
+export const displayField = ({ field, value, type, currency: own }: RecordField, currency: string): string => {
   if (type === 'Check') return value ? 'Yes' : 'No'
   if (typeof value !== 'number') return String(value)
-  if (type !== 'Currency') return formatNumber(value)
+  if (type !== 'Currency') return `${formatNumber(value)}${/percent/.test(field) ? '%' : ''}`
   return formatDocumentMoney(value, resolveCurrency(own, currency))
 }
 
