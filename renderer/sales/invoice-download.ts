@@ -20,6 +20,9 @@ export const useInvoiceDownload = ({ domain, doctype }: InvoiceKind) => {
       const place = pathname()
       const fresh = await readBusiness('record_detail', { domain, name: id })
       const same = fresh.id === id && fresh.domain === domain && fresh.doctype === doctype
+      if (same && fresh.actions.canPrint !== true && fresh.docstatus === 0) {
+        throw new Error(`${id} is a draft. It can be saved as a PDF once it has been submitted.`)
+      }
       if (!same || fresh.actions.canPrint !== true) {
         throw new Error(`Print permission is no longer available for this ${doctype}.`)
       }

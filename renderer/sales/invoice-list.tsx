@@ -1,7 +1,8 @@
-import { Download, EllipsisVertical } from 'lucide-react'
+import { ChevronRight, Download } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { RecordSummary } from '../../shared/records.ts'
 import {
+  Badge,
   type BandFigure,
   bookDayLabel,
   cells,
@@ -33,6 +34,8 @@ interface InvoiceListProps extends InvoiceKind {
   action?: ReactNode
   texts: Pick<ListTexts, 'loading' | 'emptyText' | 'loadingMore'>
 }
+
+const isDraft = ({ status }: RecordSummary) => status.trim().toLowerCase() === 'draft'
 
 /** Sales or purchase invoices under the global filters, by their payment. */
 export const InvoiceList = ({
@@ -69,7 +72,16 @@ export const InvoiceList = ({
         ),
       },
       { title: 'Date issued', width: 'minmax(110px, 1fr)', cell: ({ date }) => bookDayLabel(date, date || '—') },
-      { title: 'Invoice #', width: 'minmax(150px, 1fr)', cell: ({ id }) => <RecordId>{`#${id}`}</RecordId> },
+      {
+        title: 'Invoice #',
+        width: 'minmax(150px, 1fr)',
+        cell: one => (
+          <span className={styles.number}>
+            <RecordId>{`#${one.id}`}</RecordId>
+            {isDraft(one) && <Badge tone="neutral">Draft</Badge>}
+          </span>
+        ),
+      },
       {
         title: 'Amount',
         width: 'minmax(120px, 1fr)',
@@ -93,7 +105,7 @@ export const InvoiceList = ({
             )}
             <PlainIconButton
               label={`View details for ${one.id}`}
-              icon={EllipsisVertical}
+              icon={ChevronRight}
               disabled={running !== null}
               onClick={() => navigate(path(one))}
             />

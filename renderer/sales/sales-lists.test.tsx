@@ -90,6 +90,7 @@ const printable = { id: 'A/1', domain: 'sales', doctype: 'Sales Invoice', action
 
 it.each<[string, () => unknown, string]>([
   ['a refusal', () => ({ ...printable, actions: { canPrint: false } }), 'Print permission is no longer available'],
+  ['the news that it is a draft', () => ({ ...printable, docstatus: 0, actions: {} }), 'A/1 is a draft.'],
   ['another record', () => ({ ...printable, id: 'A/2' }), 'Print permission is no longer available'],
   ['a failure', () => Promise.reject(new Error('The line is cut.')), 'The line is cut.'],
 ])('saves no PDF after %s', async (_, answer, message) => {
