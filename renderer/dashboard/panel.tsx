@@ -56,7 +56,7 @@ export const UnlistedState = ({ title }: { title: string }) => (
 
 /** In place of a panel's content when there is none. */
 export const PanelState = ({ title, children }: { title: string; children: string }) => (
-  <div className={styles.state} data-empty>
+  <div className={styles.state}>
     <EmptyState heading="h3" title={title} description={children} />
   </div>
 )
