@@ -1,7 +1,7 @@
 import { Scale } from 'lucide-react'
-import { type ReactNode, useDeferredValue, useMemo } from 'react'
+import { useDeferredValue, useMemo } from 'react'
 import type { CashflowBlock, DashboardStatus, MoneyPoint } from '../../shared/dashboard.ts'
-import { classes, formatDashboardMoney, Money } from '../kit/index.ts'
+import { formatDashboardMoney, Money, ToggleGroup } from '../kit/index.ts'
 import { lazyPage } from '../shell/index.ts'
 import { signedCashflowScale } from './amounts.ts'
 import styles from './cashflow.module.css'
@@ -63,14 +63,24 @@ export const CashflowPanel = ({
       beside={
         <>
           <Money className={styles.balance}>{measured ? balance : '—'}</Money>
-          <div className={styles.views} role="group" aria-label="Cashflow view">
-            <ViewButton chosen={flow} onClick={() => onView('flow')}>
-              <Scale size={14} />
-              Money in/out
-            </ViewButton>
-            <ViewButton chosen={!flow} onClick={() => onView('balance')}>
-              {balanceLabel}
-            </ViewButton>
+          <div className={styles.views}>
+            <ToggleGroup
+              label="Cashflow view"
+              choices={[
+                {
+                  value: 'flow',
+                  label: (
+                    <>
+                      <Scale size={14} />
+                      Money in/out
+                    </>
+                  ),
+                },
+                { value: 'balance', label: balanceLabel },
+              ]}
+              value={view}
+              onChange={onView}
+            />
           </div>
         </>
       }
@@ -115,12 +125,6 @@ export const CashflowPanel = ({
     </Panel>
   )
 }
-
-const ViewButton = ({ chosen, onClick, children }: { chosen: boolean; onClick: () => void; children: ReactNode }) => (
-  <button type="button" aria-pressed={chosen} className={classes(chosen && styles.chosen)} onClick={onClick}>
-    {children}
-  </button>
-)
 
 const NoCourse = ({
   cashflow: { moneyIn, moneyOut },

@@ -1,4 +1,4 @@
-import { EllipsisVertical } from 'lucide-react'
+import { ChevronRight } from 'lucide-react'
 import type { AccountRights } from '../../shared/area-access.ts'
 import type { RankedItem, StockAlert } from '../../shared/dashboard.ts'
 import {
@@ -80,7 +80,7 @@ export const ReorderAlerts = ({ alerts, account }: { alerts: StockAlert[]; accou
                 {standardNumber(quantity)}
               </span>
               <span role="cell" className={styles.mark}>
-                <EllipsisVertical />
+                <ChevronRight />
               </span>
             </>
           )

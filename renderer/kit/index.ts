@@ -59,6 +59,7 @@ export { useNextPageSentinel } from './next-page.ts'
 export { Notice } from './notice.tsx'
 export { NumberField } from './number-field.tsx'
 export {
+  axisNumber,
   currencyFractionDigits,
   fileSize,
   formatDashboardMoney,
@@ -97,12 +98,13 @@ export {
   RecordListToolbar,
 } from './record-list.tsx'
 export { SearchChoices } from './search-choices.tsx'
+export { ToggleGroup, ViewSwitch } from './segments.tsx'
 export { keepSelectAll } from './select-all.ts'
 export { Skeleton } from './skeleton.tsx'
 export { Spinner } from './spinner.tsx'
 export { statusTone } from './status-tone.ts'
 export { Switch } from './switch.tsx'
-export { Tabs, ToggleGroup, ViewSwitch } from './tabs.tsx'
+export { Tabs } from './tabs.tsx'
 export { Tooltip, TooltipGroup } from './tooltip.tsx'
 export { isAnythingUnsaved, useUnsaved } from './unsaved.ts'
 export { WindowControls } from './window-controls.tsx'

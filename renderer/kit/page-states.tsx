@@ -53,8 +53,13 @@ export const StateView = ({
   </section>
 )
 
-export const ErrorState = ({ message, retry }: { message: string; retry: () => void }) => (
+export const ErrorState = ({
+  message,
+  retry,
+  ...rest
+}: Pick<StateViewProps, 'heading' | 'className'> & { message: string; retry: () => void }) => (
   <StateView
+    {...rest}
     icon={CircleAlert}
     title="We couldn’t load this view"
     tone="error"

@@ -1,9 +1,9 @@
-import { ChevronLeft, ChevronRight, CircleAlert } from 'lucide-react'
+import { ChevronLeft, ChevronRight } from 'lucide-react'
 import type { ButtonHTMLAttributes, HTMLAttributes, ReactNode, Ref } from 'react'
 import { Button } from './button.tsx'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
-import { StateView, type StateViewProps } from './page-states.tsx'
+import { ErrorState, StateView, type StateViewProps } from './page-states.tsx'
 import { ReadNotice, type ReadProblem, RetryButton } from './reading.tsx'
 import styles from './record-list.module.css'
 import { Spinner } from './spinner.tsx'
@@ -108,40 +108,21 @@ export const RecordListRowLink = ({ className, ...rest }: ButtonHTMLAttributes<H
 
 export const RecordListState = ({
   description,
-  tone = 'empty',
   className,
   ...rest
-}: Omit<StateViewProps, 'heading' | 'tone' | 'children'> & {
-  description?: ReactNode
-  tone?: 'empty' | 'loading' | 'error'
-}) => (
-  <StateView
-    {...rest}
-    heading="h3"
-    tone={tone === 'error' ? 'error' : 'empty'}
-    className={classes(styles.state, tone === 'error' && styles.failed, className)}
-  >
+}: Omit<StateViewProps, 'heading' | 'tone' | 'children'> & { description?: ReactNode }) => (
+  <StateView {...rest} heading="h3" className={classes(styles.state, className)}>
     {description}
   </StateView>
 )
 
 export const RecordListLoading = ({ title }: { title: string }) => (
-  <RecordListState tone="loading" role="status" icon={Spinner} title={title} />
+  <RecordListState role="status" icon={Spinner} title={title} />
 )
 
 /** In place of the rows, when there are none to show. */
 export const RecordListFailure = ({ error, retry }: { error: Error; retry: () => void }) => (
-  <RecordListState
-    tone="error"
-    role="alert"
-    icon={CircleAlert}
-    title={error.message}
-    action={
-      <Button variant="primary" onClick={retry}>
-        Try again
-      </Button>
-    }
-  />
+  <ErrorState heading="h3" className={styles.state} message={error.message} retry={retry} />
 )
 
 export const RecordListFooter = ({ className, ...rest }: Block) => (
