@@ -39,11 +39,13 @@ export const AutomationList = ({ review, state }: { review: AutomationReview; st
       {loadingList ? (
         <Loading>Loading automations…</Loading>
       ) : customizations.length === 0 ? (
-        <p className={styles.none}>
-          No customization drafts yet.
-          <br />
-          Ask Vyn AI to create an automation.
-        </p>
+        !listError && (
+          <p className={styles.none}>
+            No customization drafts yet.
+            <br />
+            Ask Vyn AI to create an automation.
+          </p>
+        )
       ) : (
         <ul>
           {customizations.map(({ id, title, state: stands, updated_at }) => (

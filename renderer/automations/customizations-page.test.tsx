@@ -97,8 +97,8 @@ it('shows what it can when the list can’t be read', async () => {
     orvanta: { vynAi: { customizations }, realtime: { onVynAiControlPlaneEvent: () => () => undefined } },
   })
   render(<VynAiCustomizationsPage />)
-  expect(await screen.findByText('No customization drafts yet.', { exact: false })).toBeTruthy()
-  expect(screen.getByRole('button', { name: 'Retry' })).toBeTruthy()
+  expect(await screen.findByRole('button', { name: 'Retry' })).toBeTruthy()
+  expect(screen.queryByText('No customization drafts yet.', { exact: false })).toBeNull()
 })
 
 it('names codes and values', () => {

@@ -79,9 +79,11 @@ export const ExecutionsTab = ({
     ) : loading ? (
       <Loading>Reconciling execution history…</Loading>
     ) : (
-      <StateView heading="h3" title="No executions yet">
-        Executions will appear after the automation is deployed and receives an invoice event.
-      </StateView>
+      !error && (
+        <StateView heading="h3" title="No executions yet">
+          Executions will appear after the automation is deployed and receives an invoice event.
+        </StateView>
+      )
     )}
   </>
 )

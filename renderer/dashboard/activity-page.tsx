@@ -63,7 +63,9 @@ const table: RecordTable<ActivityEntry> = {
     {
       title: 'Status',
       width: 'minmax(110px, 0.6fr)',
-      cell: ({ transaction: { status } }) => <Badge tone={statusTone(status)}>{status}</Badge>,
+      cell: ({ transaction: { status } }) => (
+        <Badge tone={statusTone(status, { 'partly-paid': 'success' })}>{status}</Badge>
+      ),
     },
     {
       title: 'Value',
@@ -85,7 +87,7 @@ const Feed = () => {
   return (
     <RecordListFrame
       title="Business activity"
-      description={`${total} permission-visible transactions`}
+      count={`${total} permission-visible transactions`}
       table={table}
       records={feed}
       texts={{

@@ -64,6 +64,8 @@ export interface ListTexts {
 interface RecordListFrameProps<Row extends Listed> {
   title: string
   description?: ReactNode
+  /** In its place: how many records there are, which nobody knows before an answer. */
+  count?: string
   /** At the right of the title: the search, then the main action. */
   actions?: ReactNode
   /** Tabs. */
@@ -78,8 +80,9 @@ interface RecordListFrameProps<Row extends Listed> {
 }
 
 export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<Row>) => {
-  const { title, description, actions, toolbar, notice, table, records } = props
-  const { pages } = records
+  const { title, count, actions, toolbar, notice, table, records } = props
+  const { pages, answer } = records
+  const description = count === undefined ? props.description : answer === undefined ? '\u00a0' : count
   const layout = {
     '--columns': table.columns.map(({ width }) => width).join(' '),
     ...(table.minWidth && { '--list-width': `${table.minWidth}px` }),

@@ -122,7 +122,7 @@ export const InvoiceList = ({
   return (
     <RecordListFrame
       title={title}
-      description={`${invoices.total} permission-visible invoices`}
+      count={`${invoices.total} permission-visible invoices`}
       actions={action}
       toolbar={
         <Tabs

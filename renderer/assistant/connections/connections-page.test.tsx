@@ -98,6 +98,13 @@ describe('the page', () => {
     await screen.findByText('Harbour could not be connected right now.')
   })
 
+  it('doesn’t say that nothing is connected when nobody could tell', async () => {
+    vynAi.connections.mockRejectedValue(new Error('The line is cut.'))
+    void open(erpnextSession()).catch(() => undefined)
+    await screen.findByText('The line is cut.')
+    expect(screen.queryByText(/^No personal accounts connected|^Nothing yet/)).toBeNull()
+  })
+
   it('says at an account how its test went, and keeps it until it is gone', async () => {
     await open()
     const rows = () => within(screen.getByRole('list', { name: 'Connected accounts' })).getAllByRole('listitem')

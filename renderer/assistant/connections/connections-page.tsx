@@ -162,34 +162,38 @@ export const VynAiConnectionsPage = () => {
       {pending && <SignInPanel pending={pending} onCheck={() => void refresh()} onEnd={() => setPending(null)} />}
       {isErpNext && <ErpNextMailboxes session={session} />}
 
-      <Panel
-        title={isErpNext ? 'Connected (personal accounts, optional)' : 'Connected'}
-        note={connections.length === 0 ? 'Nothing yet' : counted(connections.length, 'account')}
-      >
-        {loading ? (
-          <Loading>Loading your connections…</Loading>
-        ) : connections.length === 0 ? (
-          <p className={styles.line}>{isErpNext ? texts.enterpriseEmpty : texts.posEmpty}</p>
-        ) : (
-          <ul aria-label="Connected accounts">
-            {connections.map(connection => (
-              <ConnectionRow
-                key={connection.id}
-                connection={connection}
-                providers={providers}
-                isErpNext={isErpNext}
-                notice={rowNotice?.id === connection.id ? rowNotice : null}
-                testing={testing === connection.id}
-                starting={starting === connection.provider}
-                onSignIn={offered => void connect(offered)}
-                onTest={() => void test(connection)}
-                onEdit={() => setForm(connection)}
-                onDisconnect={() => setDisconnecting(connection)}
-              />
-            ))}
-          </ul>
-        )}
-      </Panel>
+      {(loading || loaded) && (
+        <Panel
+          title={isErpNext ? 'Connected (personal accounts, optional)' : 'Connected'}
+          note={
+            loaded ? (connections.length === 0 ? 'Nothing yet' : counted(connections.length, 'account')) : undefined
+          }
+        >
+          {loading ? (
+            <Loading>Loading your connections…</Loading>
+          ) : connections.length === 0 ? (
+            <p className={styles.line}>{isErpNext ? texts.enterpriseEmpty : texts.posEmpty}</p>
+          ) : (
+            <ul aria-label="Connected accounts">
+              {connections.map(connection => (
+                <ConnectionRow
+                  key={connection.id}
+                  connection={connection}
+                  providers={providers}
+                  isErpNext={isErpNext}
+                  notice={rowNotice?.id === connection.id ? rowNotice : null}
+                  testing={testing === connection.id}
+                  starting={starting === connection.provider}
+                  onSignIn={offered => void connect(offered)}
+                  onTest={() => void test(connection)}
+                  onEdit={() => setForm(connection)}
+                  onDisconnect={() => setDisconnecting(connection)}
+                />
+              ))}
+            </ul>
+          )}
+        </Panel>
+      )}
 
       {loaded && !error && groups.length === 0 && (
         <p className={styles.none}>Vyn has no tools to connect for your workspace yet.</p>

@@ -9,6 +9,7 @@ import { applyVynAiConnectionEvent } from './connected-accounts.ts'
 export interface VynAiConnectionsState extends VynAiConnectionList {
   /** Until the first reading has ended, well or not. */
   loading: boolean
+  /** There is an answer. */
   loaded: boolean
   /** Of the last reading; what was read before stays. */
   error: string
@@ -52,7 +53,7 @@ export const useVynAiConnections = (): VynAiConnectionsState => {
   return {
     ...(data ?? none),
     loading: !isFetched,
-    loaded: isFetched,
+    loaded: data !== undefined,
     error: error ? messageOf(error, 'Connected accounts could not be loaded.') : '',
     lastEvent,
     refresh: async () => void (await refetch()),

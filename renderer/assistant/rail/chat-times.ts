@@ -3,8 +3,6 @@
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
 import { parseMs } from '../times.ts'
 
-const dayMs = 86_400_000
-
 export const chatDate = ({ last_activity_at, created_at }: VynAiChatSummary): string | null =>
   last_activity_at || created_at
 
@@ -13,13 +11,19 @@ interface ChatGroup {
   chats: VynAiChatSummary[]
 }
 
+/** The beginning of an earlier day. Not every day has 24 hours. */
+const daysBefore = (today: number, days: number): number => {
+  const day = new Date(today)
+  return day.setDate(day.getDate() - days)
+}
+
 /** `today` is the beginning of the day. */
 export const groupChats = (chats: readonly VynAiChatSummary[], today: number): ChatGroup[] => {
   const groups = [
     { label: 'Recent', since: null },
     { label: 'Today', since: today },
-    { label: 'Yesterday', since: today - dayMs },
-    { label: 'Previous 7 days', since: today - 7 * dayMs },
+    { label: 'Yesterday', since: daysBefore(today, 1) },
+    { label: 'Previous 7 days', since: daysBefore(today, 7) },
     { label: 'Older', since: Number.NEGATIVE_INFINITY },
   ].map(group => ({ ...group, chats: [] as VynAiChatSummary[] }))
   for (const chat of chats) {

@@ -95,6 +95,16 @@ it('groups chats by the days since they were used', () => {
   ])
 })
 
+it.each([
+  ['spring', '2026-03-30T08:00:00+02:00', '2026-03-28T23:30:00+01:00', 'Previous 7 days'],
+  ['autumn', '2026-10-26T08:00:00+01:00', '2026-10-25T00:30:00+02:00', 'Yesterday'],
+])('keeps the days apart when the clocks change in %s', (_, now, used, label) => {
+  vi.stubEnv('TZ', 'Europe/Berlin')
+  const groups = groupChats([chat(1, 'one', { last_activity_at: used })], startOfDay(Date.parse(now)))
+  vi.unstubAllEnvs()
+  expect(groups.map(group => group.label)).toEqual([label])
+})
+
 it('finds chats by their titles, in projects and in the archive too', async () => {
   const { user } = await open()
   await user.click(screen.getByRole('button', { name: 'Archived' }))

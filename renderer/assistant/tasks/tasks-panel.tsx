@@ -41,7 +41,7 @@ export const VynAiTasksPanel = ({ tasks: { open, close } }: { tasks: Tasks }) =>
       side="right"
       open={open}
       title="Tasks"
-      text={active > 0 ? `${active} running` : 'Nothing running'}
+      text={active > 0 ? `${active} running` : error ? '\u00a0' : 'Nothing running'}
       closeLabel="Close tasks panel"
       onClose={close}
     >
@@ -55,7 +55,11 @@ export const VynAiTasksPanel = ({ tasks: { open, close } }: { tasks: Tasks }) =>
           </p>
         )}
         {jobs.length === 0 ? (
-          <p className={styles.note}>No background tasks yet. Vyn AI creates one when it has to wait for something.</p>
+          !error && (
+            <p className={styles.note}>
+              No background tasks yet. Vyn AI creates one when it has to wait for something.
+            </p>
+          )
         ) : (
           <>
             <section aria-label="Running tasks" className={styles.group}>

@@ -79,7 +79,7 @@ export const CompanyListPage = () => {
       )}
       <RecordListFrame
         title="All companies"
-        description={`${companies.total} readable companies`}
+        count={`${companies.total} readable companies`}
         actions={
           <ListSearch
             label="Search companies"

@@ -94,6 +94,13 @@ it('shows the products of the view, with prices and stock', async () => {
   expect(pathname()).toBe('/inventory/new')
 })
 
+it('counts nothing before there is an answer', async () => {
+  answers.list_records = () => Promise.reject(new Error('The shop is closed.'))
+  render(list({}))
+  await screen.findByText('The shop is closed.')
+  expect(screen.queryByText(/products in Orvanta/)).toBeNull()
+})
+
 it.each<[string, Partial<RecordSummary>]>([
   ['out', { quantity: 0, status: 'Low stock' }],
   ['low', { status: 'LOW STOCK' }],

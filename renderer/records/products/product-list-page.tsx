@@ -199,7 +199,7 @@ export const ProductListPage = ({
       <RecordListFrame
         title={archived ? 'Archived products' : 'All products'}
         label="All products"
-        description={products.answer && `${total} products in Orvanta`}
+        count={`${total} products in Orvanta`}
         actions={
           <>
             <ViewSwitch

@@ -65,7 +65,7 @@ export const ProjectListPage = () => {
       <FilterBar projectsOnly />
       <RecordListFrame
         title="Projects overview"
-        description={`${projects.total} readable projects`}
+        count={`${projects.total} readable projects`}
         actions={<ListSearch label="Search projects" value={search} onChange={setSearch} />}
         table={table}
         records={projects}
