@@ -1,4 +1,5 @@
 import { Activity, type ReactElement, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { isFocusLost } from '../kit/index.ts'
 import styles from './page-stack.module.css'
 
 /**
@@ -35,7 +36,7 @@ export const PageStack = ({
 
   useLayoutEffect(() => {
     // Whoever has gone elsewhere meanwhile keeps the focus there.
-    if (!covered && document.activeElement === document.body) focused.current?.focus({ preventScroll: true })
+    if (!covered && isFocusLost()) focused.current?.focus({ preventScroll: true })
   }, [covered])
 
   return (

@@ -2,7 +2,17 @@ import { Sparkles, TriangleAlert, Workflow } from 'lucide-react'
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import type { VynAiCustomization } from '../../shared/assistant/index.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { Badge, Button, type ButtonProps, buttonLook, classes, Notice, StateView, Tabs } from '../kit/index.ts'
+import {
+  Badge,
+  Button,
+  type ButtonProps,
+  buttonLook,
+  classes,
+  isFocusLost,
+  Notice,
+  StateView,
+  Tabs,
+} from '../kit/index.ts'
 import { Link, useAppStore } from '../shell/index.ts'
 import { AutomationList } from './automation-list.tsx'
 import styles from './automations.module.css'
@@ -34,7 +44,7 @@ const useFocusAfterDecision = (deciding: DecisionKind | undefined, available: re
   useEffect(() => {
     const isGone = !deciding && last.current !== undefined && !available.includes(last.current)
     last.current = deciding
-    if (isGone && document.activeElement === document.body) place.current?.focus()
+    if (isGone && isFocusLost()) place.current?.focus()
   }, [deciding, available])
   return place
 }

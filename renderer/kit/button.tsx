@@ -9,6 +9,7 @@ import {
 } from 'react'
 import styles from './button.module.css'
 import { classes } from './classes.ts'
+import { isFocusLost } from './lost-focus.ts'
 import { Spinner } from './spinner.tsx'
 
 export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
@@ -35,9 +36,9 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
 export const useFocusKept = (loading: boolean): void => {
   const pressed = useRef<HTMLButtonElement>(null)
   useLayoutEffect(() => {
-    const { activeElement, body } = document
+    const { activeElement } = document
     if (loading) pressed.current = activeElement instanceof HTMLButtonElement ? activeElement : null
-    else if (activeElement === body) pressed.current?.focus({ preventScroll: true })
+    else if (isFocusLost()) pressed.current?.focus({ preventScroll: true })
   }, [loading])
 }
 

@@ -3,6 +3,7 @@ import { type CSSProperties, type FocusEvent, type ReactNode, useId, useLayoutEf
 import { classes } from './classes.ts'
 import styles from './composer.module.css'
 import { IconButton } from './icon-button.tsx'
+import { isFocusLost } from './lost-focus.ts'
 
 // A page on which one record is written: its toolbar stays in view, the side column repeats or sets what concerns all
 // of it.
@@ -42,7 +43,7 @@ export const ComposerColumns = ({ busy, side, children }: { busy: boolean; side:
     const focused = busy && document.activeElement
     // When the server refuses it, writing goes on where it was.
     return () => {
-      if (focused instanceof HTMLElement && document.activeElement === document.body) focused.focus()
+      if (focused instanceof HTMLElement && isFocusLost()) focused.focus()
     }
   }, [busy])
 
@@ -97,7 +98,7 @@ const useNextRowFocused = () => {
     const rows = rowsOf(table.current)
     const next = rows[last.current.place] ?? rows.at(-1)
     last.current = null
-    if (document.activeElement !== document.body) return
+    if (!isFocusLost()) return
     const buttons = [...(next?.querySelectorAll<HTMLElement>('button:enabled') ?? [])]
     buttons.at(-1)?.focus()
   })

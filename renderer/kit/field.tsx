@@ -181,6 +181,7 @@ export const SelectField = <T extends string>({
   value,
   choices,
   disabled,
+  autoFocus,
   onChange,
   'aria-label': name,
   ...labelled
@@ -188,6 +189,7 @@ export const SelectField = <T extends string>({
   value: T
   choices: readonly Choice<T>[]
   disabled?: boolean
+  autoFocus?: boolean
   /** Says more than the label that is seen. */
   'aria-label'?: string
   onChange: (value: T) => void
@@ -206,6 +208,7 @@ export const SelectField = <T extends string>({
         <Select.Trigger
           {...link}
           aria-label={name}
+          autoFocus={autoFocus}
           onPointerOver={tellCutText}
           onKeyDown={keepSelectAll}
           className={classes(styles.control, styles.select, labelled.error && styles.invalid)}

@@ -43,6 +43,7 @@ export { IconButton } from './icon-button.tsx'
 export { useIsShown } from './is-shown.ts'
 export { useKeptAnswer } from './kept-answer.ts'
 export { Logo } from './logo.tsx'
+export { isFocusLost } from './lost-focus.ts'
 export {
   Menu,
   MenuFact,

@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, type Ref, useId, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, type Ref, useId, useRef, useState } from 'react'
 import type { TextLimits } from '../../shared/requests/shapes.ts'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
@@ -23,6 +23,7 @@ export const SearchChoices = <Item,>({
   text,
   limits,
   disabled,
+  autoFocus = false,
   end,
   open,
   items,
@@ -40,6 +41,8 @@ export const SearchChoices = <Item,>({
   text: string
   limits?: TextLimits
   disabled?: boolean
+  /** Has the focus from the beginning, with its list still closed. */
+  autoFocus?: boolean
   /** Stands inside the field at its right. */
   end?: ReactNode
   open: boolean
@@ -57,6 +60,7 @@ export const SearchChoices = <Item,>({
 }) => {
   const list = useId()
   const [position, setPosition] = useState(0)
+  const isBeginning = useRef(autoFocus)
   const active = open ? Math.min(position, items.length - 1) : -1
 
   const press = (event: KeyboardEvent) => {
@@ -100,7 +104,11 @@ export const SearchChoices = <Item,>({
         aria-activedescendant={active >= 0 ? `${list}-${active}` : undefined}
         autoComplete="off"
         spellCheck={false}
-        onFocus={onOpen}
+        autoFocus={autoFocus}
+        onFocus={() => {
+          if (!isBeginning.current) onOpen()
+          isBeginning.current = false
+        }}
         onClick={onOpen}
         onKeyDown={press}
         onChange={event => {

@@ -19,6 +19,7 @@ import { rightsOf } from '../rights.ts'
 import { GlobalSearch } from '../search/global-search.tsx'
 import { DecisionOutcome } from './decision-outcome.tsx'
 import { useNarrowWindow } from './narrow-window.ts'
+import { usePageFocus } from './page-focus.ts'
 import { isAssistantPath, listOfRecord, pageBehind, pageHeading } from './page-places.ts'
 import { paletteActions } from './palette-actions.ts'
 import styles from './shell.module.css'
@@ -132,11 +133,12 @@ const useScrolling = (path: string) => {
 
 const PageArea = ({ path, children }: { path: string; children: ReactNode }) => {
   const scrolling = useScrolling(path)
+  usePageFocus(scrolling.ref, path)
   // A list doesn't move when a record opens over it.
   const heading = pageHeading(pageBehind(path))
 
   return (
-    <main {...scrolling} className={styles.page} data-fills={isAssistantPath(path) || undefined}>
+    <main {...scrolling} tabIndex={-1} className={styles.page} data-fills={isAssistantPath(path) || undefined}>
       {heading && (
         <header className={styles.heading}>
           <p className={styles.eyebrow}>Orvanta</p>

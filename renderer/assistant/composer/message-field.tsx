@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useId, useLayoutEffect, useState } from 'react'
 import { MAX_MESSAGE_ATTACHMENTS, MAX_MESSAGE_LENGTH } from '../../../shared/assistant/index.ts'
+import { isFocusLost } from '../../kit/index.ts'
 import { useFilesAccess } from '../../shell/index.ts'
 import quiet from '../../styles/quiet.module.css'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
@@ -48,7 +49,7 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
 
   // Whoever comes to the page wants to write; whoever is busy in it already, or in a dialog, is left alone.
   useEffect(() => {
-    if (!isLoading && !document.activeElement?.closest('main, [role=dialog]')) field.current?.focus()
+    if (!isLoading && (isFocusLost() || !document.activeElement?.closest('main, [role=dialog]'))) field.current?.focus()
   }, [isLoading, field])
 
   // The button that began or ended a turn is switched off or gone: the keys would reach nothing.
@@ -56,7 +57,7 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever a turn begins or ends
   useEffect(() => {
     const focused = document.activeElement
-    if (focused === document.body || focused?.matches(':disabled')) field.current?.focus()
+    if (isFocusLost() || focused?.matches(':disabled')) field.current?.focus()
   }, [busy, field])
 
   const press = (event: KeyboardEvent) => {

@@ -6,7 +6,7 @@ import {
   type VynAiWorkDocument,
 } from '../../../shared/assistant/index.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { Button, classes, Notice, Spinner, TextArea, useFocusKept, useOneRun } from '../../kit/index.ts'
+import { Button, classes, isFocusLost, Notice, Spinner, TextArea, useFocusKept, useOneRun } from '../../kit/index.ts'
 import { Link } from '../../shell/index.ts'
 import { fillTurnText, TURN_TEXTS, useConversationState, useTurn } from '../engine/index.ts'
 import { type DocumentFeedback, useDocumentFeedback } from './document-feedback.ts'
@@ -115,7 +115,7 @@ const FeedbackForm = ({ feedback }: { feedback: DocumentFeedback }) => {
   }, [isOpen])
   // It can't hold the focus while the feedback is on its way.
   useEffect(() => {
-    if (isOpen && !disabled && document.activeElement === document.body) field.current?.focus()
+    if (isOpen && !disabled && isFocusLost()) field.current?.focus()
   }, [isOpen, disabled])
 
   if (!isOpen)

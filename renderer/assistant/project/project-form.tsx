@@ -6,7 +6,7 @@ import {
   MAX_PROJECT_NAME_LENGTH,
   type VynAiProject,
 } from '../../../shared/assistant/index.ts'
-import { Button, Spinner, TextArea, TextField, useOneRun } from '../../kit/index.ts'
+import { Button, isFocusLost, Spinner, TextArea, TextField, useOneRun } from '../../kit/index.ts'
 import { useVynAiLibrary } from '../library/use-library.ts'
 import { unsavedTexts } from '../unsaved-texts.ts'
 import styles from './project-page.module.css'
@@ -31,7 +31,7 @@ const useSaved = () => {
 const useKeptFocus = (saving: boolean) => {
   const field = useRef<HTMLElement | null>(null)
   useEffect(() => {
-    if (!saving && document.activeElement === document.body) field.current?.focus()
+    if (!saving && isFocusLost()) field.current?.focus()
   }, [saving])
   return {
     onFocus: ({ target }: FocusEvent<HTMLElement>) => {

@@ -46,6 +46,7 @@ export const CustomerCard = ({
         text={customer ? nameOf(customer) : search}
         limits={customer ? undefined : soughtInInvoices}
         disabled={fixed}
+        autoFocus={!fixed}
         end={customer && !fixed && <PlainIconButton label="Change customer" icon={X} onClick={changeCustomer} />}
         open={open && !customer}
         items={customers}

@@ -1,5 +1,5 @@
 import { Plus, Trash2 } from 'lucide-react'
-import { memo } from 'react'
+import { memo, useState } from 'react'
 import { claimFields, expenseFields } from '../../../shared/requests/expenses.ts'
 import {
   Button,
@@ -36,6 +36,8 @@ export const ExpenseLinesCard = ({
   currency: string
   onChange: Change
 }) => {
+  /** Writing begins in it. */
+  const [first] = useState(lines[0]?.key)
   const isFull = lines.length >= claimFields.expenses.maximum
   return (
     <ComposerTable
@@ -60,6 +62,7 @@ export const ExpenseLinesCard = ({
           line={line}
           position={index + 1}
           isOnly={lines.length === 1}
+          isFirst={line.key === first}
           types={types}
           currency={currency}
           onChange={onChange}
@@ -75,6 +78,7 @@ const Line = memo(
     line: { key, expenseDate, expenseType, description, amount },
     position,
     isOnly,
+    isFirst,
     types,
     currency,
     onChange,
@@ -82,6 +86,7 @@ const Line = memo(
     line: ExpenseLine
     position: number
     isOnly: boolean
+    isFirst: boolean
     types: readonly string[]
     currency: string
     onChange: Change
@@ -97,6 +102,7 @@ const Line = memo(
           <SelectField
             label={`${name} category`}
             quietLabel
+            autoFocus={isFirst}
             value={expenseType}
             choices={[{ value: '', label: 'Select category' }, ...types.map(type => ({ value: type, label: type }))]}
             error={expenseType === '' && types.length > 0 ? 'Choose a category.' : null}

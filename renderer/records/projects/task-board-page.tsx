@@ -3,6 +3,7 @@ import { type RefObject, useDeferredValue, useLayoutEffect, useMemo, useRef } fr
 import {
   Button,
   ErrorState,
+  isFocusLost,
   Notice,
   type Reading,
   ReadNotice,
@@ -173,7 +174,7 @@ const useFocusOnMovedCard = (changing: string | null, drawn: boolean) => {
     const id = moved.current
     if (changing !== null || id === null || !drawn) return
     moved.current = null
-    if (document.activeElement !== document.body) return
+    if (!isFocusLost()) return
     const all = [...(cards.current?.querySelectorAll<HTMLElement>('[data-task]') ?? [])]
     const control = all.find(card => card.dataset.task === id)?.querySelector<HTMLElement>('[role="combobox"]')
     control?.focus({ preventScroll: true })

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { name as recordName } from '../../../../shared/requests/common.ts'
-import { Button, IconButton, Notice, TextField, useOneRun } from '../../../kit/index.ts'
+import { Button, IconButton, isFocusLost, Notice, TextField, useOneRun } from '../../../kit/index.ts'
 import { refreshAfter, releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../../../shell/index.ts'
 import type { ProductComposerOptions } from '../product-record.ts'
 import styles from './product-composer.module.css'
@@ -45,7 +45,7 @@ export const useNameCreation = (
   useEffect(() => {
     if (running || !isCreated.current) return
     isCreated.current = false
-    if (document.activeElement === document.body) opener.current?.focus()
+    if (isFocusLost()) opener.current?.focus()
   }, [running])
   const wanted = name.trim()
   const Kind = kind === 'brand' ? 'Brand' : 'Category'
