@@ -1,5 +1,6 @@
-import { type Fields, fields, trimmed } from '../../shared/checks.ts'
+import { beginning, type Fields, fields, trimmed } from '../../shared/checks.ts'
 import { desktopApiPath, type GetEndpoint, type PostEndpoint } from '../../shared/endpoint-policy.ts'
+import { search } from '../../shared/requests/common.ts'
 import { holds } from '../../shared/same-values.ts'
 import type { ApiRequest } from './erpnext-site.ts'
 
@@ -35,7 +36,7 @@ const contact = ({ kind, ...wanted }: Fields): Creation | null => {
   if (trimmed(wanted.name)) return null
   return {
     wanted,
-    list: ['contact_list', { kind, search: name.slice(0, 140), ...page }],
+    list: ['contact_list', { kind, search: beginning(name, search.maximum), ...page }],
     isAlike: row => trimmed(row.name) === name,
     form: ['business_contact_form', { kind }],
   }
