@@ -44,8 +44,15 @@ it('keeps chats in a project with its instructions and files, and archives them'
   await page.locator('::-p-text(Saved)').wait()
   system.script.openFiles = [join(userData, 'prices.csv')]
   writeFileSync(join(userData, 'prices.csv'), 'Pan,12\n')
+  // Chosen again after a lost answer, it is there once.
+  services.switches.fault({ path: '/vyn-ai/projects/*/files', method: 'POST', drop: 'after' })
+  await button(page, 'Add files').click()
+  await page.locator('main [role=alert]').wait()
   await button(page, 'Add files').click()
   await button(page, 'Remove prices.csv').wait()
+  const listed = await page.$$eval('[aria-label="Remove prices.csv"]', found => found.length)
+  const stored = services.switches.requests().filter(({ path }) => path.endsWith('/files'))
+  expect([listed, new Set(stored.map(({ idempotencyKey }) => idempotencyKey).filter(Boolean)).size]).toEqual([1, 1])
 
   await page.mouse.move(...(await middleOf(page, 'li ::-p-text(Best customers)')))
   await page.mouse.down()
@@ -122,6 +129,9 @@ it('finds and deletes what the assistant remembers', async () => {
   await page.keyboard.type('figures')
   await until('the search', () => page.$$eval('[aria-label="Stored memories"] li', found => found.length === 1))
   await page.locator('[aria-label^="Delete memory: I prefer figures"]').click()
+  services.switches.fault({ path: '/vyn-ai/memories/*', method: 'DELETE', drop: 'after' })
+  await button(page, 'Delete').click()
+  await page.locator('::-p-text(Deletion could not be confirmed.)').wait()
   await button(page, 'Delete').click()
   await page.locator('::-p-text(Memory deleted.)').wait()
   const { memories } = await application.onScreen(({ vynAi }) => vynAi.memory.list())

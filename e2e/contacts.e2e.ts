@@ -71,6 +71,8 @@ it('takes a supplier from first entry through the archive to its deletion', asyn
   expect(contact.archived).toBe(true)
   await button(page, 'Archive').click()
   await openOptions(page, 'Juniper & Sons')
+  // Its answer is lost, but the list tells.
+  services.switches.fault({ path: 'orvanta.desktop_api.delete_business_contact', drop: 'after' })
   await button(page, 'Delete').click()
   await button(page, 'Confirm').click()
   await until('the deletion', () => named('Juniper & Sons') === undefined)

@@ -27,6 +27,8 @@ export interface OutputTarget {
 
 const deletions: readonly (ActionName | null)[] = ['expense', 'contact', 'product', 'invoice']
 
+const deletedFrom = { contact: 'contacts', product: 'inventory', invoice: 'sales', expense: 'expenses' } as const
+
 export const useRecordActions = (props: RecordDetailProps) => {
   const { domain, id, contactKind, onClose } = props
   const client = useQueryClient()
@@ -143,7 +145,14 @@ export const useRecordActions = (props: RecordDetailProps) => {
     /** What is offered, or withheld only while it is read again. */
     places: allowedBy('since'),
     print,
-    remove: (name: keyof typeof deletes) => void run(name, deletes[name]),
+    remove: (name: keyof typeof deletes) =>
+      void run(name, () =>
+        deletes[name]().catch(failure => {
+          // It may have been done all the same, now or by an earlier try whose answer was lost.
+          void refreshAfter(client, deletedFrom[name])
+          throw failure
+        }),
+      ),
     /** What may be done couldn't be found out. */
     unknown: {
       product: forProducts && product.failed ? product.query : null,

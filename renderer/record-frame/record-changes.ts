@@ -82,11 +82,20 @@ export const useRecordChanges = (onDone: () => void) => {
   const { running, failure, forget, run } = useOneRun('Orvanta could not complete this action.')
   const [operation, setOperation] = useState<'archive' | 'delete' | null>(null)
 
-  const start = (name: 'archive' | 'delete', work: () => Promise<void>, refresh: () => void) => {
+  const start = (
+    scope: 'contacts' | 'inventory',
+    name: 'archive' | 'delete',
+    work: () => Promise<void>,
+    refresh: () => void,
+  ) => {
     if (running) return
     setOperation(name)
     void run(async () => {
-      await work()
+      await work().catch(failure => {
+        // It may have been done all the same, now or by an earlier try whose answer was lost.
+        void refreshAfter(client, scope)
+        throw failure
+      })
       // Before the cache forgets it: nothing may read a record again that is gone.
       flushSync(onDone)
       refresh()
@@ -98,18 +107,21 @@ export const useRecordChanges = (onDone: () => void) => {
     forget,
     deleteContact: (...[kind, id, again]: Parameters<typeof deleteContact>) =>
       start(
+        'contacts',
         'delete',
         () => deleteContact(kind, id, again),
         () => refreshAfterContactDelete(client, kind, id),
       ),
     deleteProduct: (...[id, again]: Parameters<typeof deleteProduct>) =>
       start(
+        'inventory',
         'delete',
         () => deleteProduct(id, again),
         () => refreshProductQueries(client, id),
       ),
     archive: (...[kind, id, archived, again]: Parameters<typeof archiveRecord>) =>
       start(
+        kind === 'supplier' ? 'contacts' : 'inventory',
         'archive',
         () => archiveRecord(kind, id, archived, again),
         () => (kind === 'supplier' ? refreshAfterContactDelete(client, kind, id) : refreshProductQueries(client, id)),
