@@ -80,6 +80,7 @@ export const FilterBar = ({
             <button
               type="button"
               {...opener}
+              aria-pressed={filters.preset === 'custom'}
               className={classes(styles.preset, filters.preset === 'custom' && styles.chosen)}
             >
               Filter by date
