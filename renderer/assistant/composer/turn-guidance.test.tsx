@@ -37,6 +37,6 @@ it.each<[string, VynAiRealtimeEvent['type'], Partial<VynAiMessage> | null, strin
       <TurnGuidance />
     </ConversationContext>,
   )
-  expect(screen.getByRole('status').textContent).toBe(text)
+  expect(screen.getByText(text)).toBeDefined()
   expect(screen.queryAllByRole('button').map(button => button.textContent)).toEqual(buttons)
 })

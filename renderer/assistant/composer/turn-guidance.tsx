@@ -14,7 +14,7 @@ export const TurnGuidance = () => {
   const shown = hint === '' && !isTold ? offered.filter(action => actions.includes(action)) : []
   return (
     <div className={styles.guidance} data-severity={isTold ? 'none' : severity}>
-      <p role="status">{hint || (!isTold && meta) || TURN_TEXTS.idle.meta}</p>
+      <p>{hint || (!isTold && meta) || TURN_TEXTS.idle.meta}</p>
       {shown.length > 0 && (
         <span className={styles.actions}>
           {shown.map(action => (

@@ -1,6 +1,4 @@
-import { useMemo } from 'react'
 import { Button, classes } from '../../kit/index.ts'
-import quiet from '../../styles/quiet.module.css'
 import { ControlStatus, useIsControlling } from '../control/use-control.tsx'
 import { TURN_TEXTS, useConversation, useConversationState, useTurn } from '../engine/index.ts'
 import { VynAiJobsStatus } from '../jobs-status.tsx'
@@ -28,7 +26,7 @@ export const TurnStatus = ({ onOpenTasks }: { onOpenTasks: () => void }) => {
 }
 
 const Pill = ({ tone, children }: { tone: 'amber' | 'red'; children: string }) => (
-  <span role="status" className={classes(styles.status, styles[tone])}>
+  <span className={classes(styles.status, styles[tone])}>
     <StatusDot state={tone === 'red' ? 'failed' : 'waiting'} />
     <span>{children}</span>
   </span>
@@ -36,15 +34,11 @@ const Pill = ({ tone, children }: { tone: 'amber' | 'red'; children: string }) =
 
 const RunningTurn = () => {
   const { checkStatus, sendAgain } = useConversation()
-  const { state, pill, severity, actions } = useTurn(turn => turn.signal)
+  const { pill, severity, actions } = useTurn(turn => turn.signal)
   const canSendAgain = useTurn(turn => turn.canSendAgain)
-  // Its clock runs on screen only: each second of it would be read out.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: told anew when the state is another one
-  const announced = useMemo(() => pill.replace(/ · \d+:\d\d/, ''), [state])
   return (
     <>
-      <span role="status" className={quiet.quiet}>{`Vyn AI: ${announced || 'idle'}`}</span>
-      <span className={classes(styles.status, styles[severity])} title={pill} aria-hidden="true">
+      <span className={classes(styles.status, styles[severity])} title={pill}>
         <StatusDot state={severity === 'red' ? 'failed' : severity === 'amber' ? 'waiting' : 'working'} />
         <span>{pill}</span>
       </span>

@@ -16,7 +16,7 @@ export const CopyAction = ({
   return (
     <RowAction
       icon={plain ? undefined : isCopied ? Check : Copy}
-      aria-label={`Copy ${role === 'owner' ? 'your' : 'Vyn AI'} message`}
+      aria-label={`${isCopied ? 'Copied' : 'Copy'} ${role === 'owner' ? 'your' : 'Vyn AI'} message`}
       onClick={() => void copy(id, body, 'Orvanta could not copy that message.')}
     >
       {isCopied ? 'Copied' : 'Copy'}

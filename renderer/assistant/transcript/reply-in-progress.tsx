@@ -18,11 +18,11 @@ const WrittenReply = ({ onGrowth }: { onGrowth: () => void }) => {
   useLayoutEffect(onGrowth)
 
   return (
-    <VynSpeech label="In-progress response" quiet>
+    <VynSpeech label="In-progress response">
       <VynAiActivity snapshot={steps} text={preview?.progress} live={!stopping && !preview?.settled} />
-      {isEmpty && <p role="status">{line || 'Request accepted'}</p>}
+      {isEmpty && <p>{line || 'Request accepted'}</p>}
       {preview?.answer && <RichText text={preview.answer} streaming />}
-      {preview?.answerCut && <p role="status">Vyn AI is still writing. The rest appears with the finished reply.</p>}
+      {preview?.answerCut && <p>Vyn AI is still writing. The rest appears with the finished reply.</p>}
     </VynSpeech>
   )
 }
@@ -34,7 +34,7 @@ const Thinking = () => {
   const now = useConversationState(state => state.now)
   const text = activity?.activity || (activity ? `Working through ${business}’s records` : 'Sending your request…')
   return (
-    <VynSpeech quiet>
+    <VynSpeech>
       <p className={styles.thinking}>
         <span className={styles.dots} aria-hidden="true">
           <i />

@@ -138,7 +138,7 @@ export const ReplyRow = memo(({ message, repeatsResult, answers, activity }: Rep
       className={classes(superseded_at && styles.superseded)}
     >
       {isBlocked && <BlockedBanner failure={failure} />}
-      {repeatsResult && <p role="status">{texts.sameResult}</p>}
+      {repeatsResult && <p>{texts.sameResult}</p>}
       {job && (
         <Badge tone={job.status === 'finished' ? 'success' : 'danger'}>
           {job.status === 'finished' ? <Check size={12} /> : <X size={12} />}

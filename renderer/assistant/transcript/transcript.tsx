@@ -9,6 +9,7 @@ import { VynAiJobsStatus } from '../jobs-status.tsx'
 import { VynAiSystemNotice } from '../system-notice.tsx'
 import { useAwaitedJobs } from '../tasks/awaited-jobs.ts'
 import { startOfDay } from '../times.ts'
+import { News } from './news.tsx'
 import { OwnerRow } from './owner-row.tsx'
 import { ReplyInProgress } from './reply-in-progress.tsx'
 import { ReplyRow } from './reply-row.tsx'
@@ -33,6 +34,8 @@ export const Transcript = ({ end, onOpenTasks }: { end: TranscriptEnd; onOpenTas
         ref={end.scroller}
         role="log"
         aria-label="Vyn AI conversation"
+        // `News` tells what is new in it: by itself all that it draws would be read out, with every button.
+        aria-live="off"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
         tabIndex={0}
         className={styles.scroller}
@@ -50,6 +53,7 @@ export const Transcript = ({ end, onOpenTasks }: { end: TranscriptEnd; onOpenTas
           )}
         </div>
       </div>
+      <News />
       {end.showJump && (
         <Button size="small" icon={ArrowDown} className={styles.jump} onClick={end.jumpToLatest}>
           Jump to latest

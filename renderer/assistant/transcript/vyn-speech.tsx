@@ -7,18 +7,15 @@ import styles from './rows.module.css'
 export const VynSpeech = ({
   time,
   label,
-  quiet = false,
   className,
   children,
 }: {
   time?: ReactNode
   label?: string
-  /** Not announced as it changes. */
-  quiet?: boolean
   className?: string
   children: ReactNode
 }) => (
-  <article aria-label={label} aria-live={quiet ? 'off' : undefined} className={classes(styles.reply, className)}>
+  <article aria-label={label} className={classes(styles.reply, className)}>
     <VynMark />
     <header className={styles.author}>
       <strong>Vyn AI</strong>
