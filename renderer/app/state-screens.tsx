@@ -2,7 +2,7 @@
 
 import { Power, RefreshCw, ShieldCheck } from 'lucide-react'
 import { type ReactNode, useLayoutEffect } from 'react'
-import { Button, Logo, ProgressBar, WindowControls } from '../kit/index.ts'
+import { Button, Logo, PageTitle, ProgressBar, WindowControls } from '../kit/index.ts'
 import { navigate } from '../shell/index.ts'
 import styles from './state-screens.module.css'
 
@@ -71,7 +71,7 @@ export const NoReleasedWorkspace = ({ fullName, onLogout, nativeApprovals = fals
   <Content>
     <p>Signed in as {fullName}</p>
     <div>
-      <h1>No released workspace is available</h1>
+      <PageTitle>No released workspace is available</PageTitle>
       <p>
         Your account can sign in, but it does not currently have access to a released Orvanta workspace. Ask an
         administrator to update your read permissions.

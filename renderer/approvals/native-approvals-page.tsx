@@ -2,7 +2,7 @@ import { Info, Mic, RefreshCw } from 'lucide-react'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import type { ApprovalInboxStatus } from '../../shared/approvals.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { Button, CheckBox, Notice, useFocusKept } from '../kit/index.ts'
+import { Button, CheckBox, Notice, PageTitle, useFocusKept } from '../kit/index.ts'
 import styles from './approvals.module.css'
 import { ApprovalsDesk, type ApprovalsView, activeReview } from './approvals-desk.ts'
 import { ReviewPanel } from './review-panel.tsx'
@@ -110,7 +110,7 @@ const Approvals = ({ desk }: { desk: ApprovalsDesk }) => {
       <header className={styles.heading}>
         <div>
           <p>Enterprise</p>
-          <h1>Native approvals</h1>
+          <PageTitle>Native approvals</PageTitle>
           <p>Review requests assigned to you using your native workflow and permissions.</p>
         </div>
         <Button icon={RefreshCw} disabled={locked || status?.loading} onClick={() => void desk.refresh()}>

@@ -1,5 +1,5 @@
 import { ArrowLeft, ChevronRight, MessageSquare, RefreshCw } from 'lucide-react'
-import { Button, buttonLook, classes, IconButton, Notice, Tooltip } from '../kit/index.ts'
+import { Button, buttonLook, classes, IconButton, Notice, PageTitle, Tooltip } from '../kit/index.ts'
 import { Link } from '../shell/index.ts'
 import styles from './automation-list.module.css'
 import { customizationDateLabel, entryTone, sentence } from './labels.ts'
@@ -17,7 +17,7 @@ export const AutomationList = ({ review, state }: { review: AutomationReview; st
           </Link>
         </Tooltip>
         <div>
-          <h2>Automations</h2>
+          <PageTitle>Automations</PageTitle>
           <p>Drafts and deployed rules</p>
         </div>
       </header>

@@ -66,7 +66,7 @@ const Detail = ({
       <header className={styles.head}>
         <div>
           <p>Proposed automation</p>
-          <h1>{title}</h1>
+          <h2>{title}</h2>
           <p>{request_text}</p>
         </div>
         <div>

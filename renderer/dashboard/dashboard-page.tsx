@@ -1,6 +1,15 @@
 import { useMemo, useState } from 'react'
 import { noRights } from '../../shared/area-access.ts'
-import { EmptyState, ErrorState, Notice, PageLoader, ReadNotice, RetryButton, Spinner } from '../kit/index.ts'
+import {
+  EmptyState,
+  ErrorState,
+  Notice,
+  PageLoader,
+  PageTitle,
+  ReadNotice,
+  RetryButton,
+  Spinner,
+} from '../kit/index.ts'
 import {
   dashboardFiltersForBackend,
   dashboardNeedsCompany,
@@ -15,7 +24,14 @@ import { type DashboardResult, useDashboard } from './dashboard-queries.ts'
 import { freshness } from './freshness.ts'
 import { DashboardPulseShell } from './pulse-strip.tsx'
 
-export const DashboardPage = () => {
+export const DashboardPage = () => (
+  <>
+    <PageTitle className={styles.quiet}>Dashboard</PageTitle>
+    <Content />
+  </>
+)
+
+const Content = () => {
   const session = useAppStore(state => state.session)
   const chosen = useAppStore(state => state.filters)
   const backend = session?.backend
@@ -48,7 +64,6 @@ export const DashboardPage = () => {
   }
   return (
     <>
-      <h1 className={styles.quiet}>Dashboard</h1>
       <div className={styles.page}>
         <ReadNotice problem={problem} />
         {offline && (

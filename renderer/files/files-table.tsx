@@ -75,6 +75,7 @@ export const FilesTable = ({
             <span role="cell">
               <RecordListRowLink
                 aria-label={item.fileName}
+                aria-description={detail || undefined}
                 disabled={busy && !item.isFolder}
                 className={classes(drag.draggable && styles.grab)}
                 // The second half of a double click would open what the folder has put under the pointer.
@@ -84,7 +85,7 @@ export const FilesTable = ({
                   <span className={cells.avatar}>{busy ? <Working /> : <Icon />}</span>
                   <span>
                     <strong>{item.fileName}</strong>
-                    {detail && <small>{detail}</small>}
+                    {detail && <small aria-hidden="true">{detail}</small>}
                   </span>
                 </span>
               </RecordListRowLink>

@@ -74,6 +74,7 @@ export {
 export { useOneRun } from './one-run.ts'
 export { type NumberedPages, usePageNumber } from './page-number.ts'
 export { EmptyState, ErrorState, PageLoader, StateView } from './page-states.tsx'
+export { PageTitle } from './page-title.tsx'
 export { PickDialog } from './pick-dialog.tsx'
 export { Picture } from './picture.tsx'
 export { ProgressBar } from './progress.tsx'

@@ -3,7 +3,11 @@ import type { ButtonHTMLAttributes, HTMLAttributes, ReactNode, Ref } from 'react
 import { Button } from './button.tsx'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
+
 import { ErrorState, StateView, type StateViewProps } from './page-states.tsx'
+
+import { PageTitle } from './page-title.tsx'
+
 import { ReadNotice, type ReadProblem, RetryButton } from './reading.tsx'
 import styles from './record-list.module.css'
 import { Spinner } from './spinner.tsx'
@@ -28,18 +32,21 @@ export const RecordList = ({ className, ...rest }: HTMLAttributes<HTMLElement>) 
 
 export const RecordListHeader = ({
   title,
+  isPage = false,
   description,
   actions,
   className,
 }: {
   title: ReactNode
+  /** Nothing else names the page. */
+  isPage?: boolean
   description?: ReactNode
   actions?: ReactNode
   className?: string
 }) => (
   <header className={classes(styles.header, className)}>
     <div>
-      <h2>{title}</h2>
+      {isPage ? <PageTitle>{title}</PageTitle> : <h2>{title}</h2>}
       {description && <p>{description}</p>}
     </div>
     {actions && <div className={styles.headerActions}>{actions}</div>}

@@ -1,6 +1,6 @@
 import { ArrowLeft, Expand, PanelRight, X } from 'lucide-react'
 import { type MouseEvent, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
-import { Badge, Button, PlainIconButton, Skeleton, statusTone, tellCutText } from '../kit/index.ts'
+import { Badge, Button, PageTitle, PlainIconButton, Skeleton, statusTone, tellCutText } from '../kit/index.ts'
 import styles from './detail-frame.module.css'
 
 const DIALOGS = 'dialog, [role=dialog], [role=alertdialog]'
@@ -113,7 +113,7 @@ export const DetailFrame = ({
         <header className={styles.head}>
           <div className={styles.heading}>
             <p className={styles.kind}>{kind}</p>
-            <h1>{title}</h1>
+            {fullPage ? <PageTitle>{title}</PageTitle> : <h2>{title}</h2>}
             <p className={styles.id}>{id}</p>
             <div className={styles.state}>
               {status === undefined ? (

@@ -1,5 +1,5 @@
 import { ChevronRight, Inbox, type LucideIcon, Search } from 'lucide-react'
-import { type CSSProperties, type MouseEvent, memo, type ReactNode } from 'react'
+import { type CSSProperties, type MouseEvent, memo, type ReactNode, useId } from 'react'
 import { search } from '../../shared/requests/common.ts'
 import {
   cells,
@@ -43,8 +43,6 @@ export interface RecordTable<Row> {
   open?: { path: (row: Row) => string; label?: (row: Row) => string }
   /** Rows hold controls of their own: then the first cell opens them, and a click beside the controls. */
   controls?: boolean
-  /** The first cell holds a link, which no button may: then the button that opens the row lies behind the cell. */
-  linked?: boolean
   /** No row opens for now. */
   locked?: boolean
   /** Rows that step back, such as those of an inactive record. */
@@ -63,6 +61,8 @@ export interface ListTexts {
 
 interface RecordListFrameProps<Row extends Listed> {
   title: string
+  /** Nothing else names the page. */
+  isPage?: boolean
   description?: ReactNode
   /** In its place: how many records there are, which nobody knows before an answer. */
   count?: string
@@ -80,7 +80,7 @@ interface RecordListFrameProps<Row extends Listed> {
 }
 
 export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<Row>) => {
-  const { title, count, actions, toolbar, notice, table, records } = props
+  const { title, isPage, count, actions, toolbar, notice, table, records } = props
   const { pages, answer } = records
   const description = count === undefined ? props.description : answer === undefined ? '\u00a0' : count
   const layout = {
@@ -89,7 +89,7 @@ export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<
   } as CSSProperties
   return (
     <RecordList style={layout}>
-      <RecordListHeader title={title} description={description} actions={actions} />
+      <RecordListHeader title={title} isPage={isPage} description={description} actions={actions} />
       {toolbar && <RecordListToolbar>{toolbar}</RecordListToolbar>}
       {notice && <div className={styles.notice}>{notice}</div>}
       <RecordListNotice problem={records.problem} />
@@ -146,24 +146,20 @@ interface RowProps<Row> {
 }
 
 const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
-  const { columns, open, controls = false, linked = false, locked = false, quiet } = table
+  const { columns, open, controls = false, locked = false, quiet } = table
   const show = () => {
     if (open && !locked) navigate(open.path(row))
   }
   const label = open?.label?.(row)
-  const opener = { 'aria-label': label, disabled: locked, onClick: show }
+  const id = useId()
   const content = columns.map(({ numeric, cell }, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their places
-    <span key={at} role="cell" className={classes(numeric && cells.numeric)}>
+    <span key={at} id={`${id}${at}`} role="cell" className={classes(numeric && cells.numeric)}>
       {at === 0 && open && controls ? (
-        linked ? (
-          <>
-            <RecordListRowLink {...opener} className={styles.behind} />
-            {cell(row)}
-          </>
-        ) : (
-          <RecordListRowLink {...opener}>{cell(row)}</RecordListRowLink>
-        )
+        <>
+          <RecordListRowLink aria-label={label} disabled={locked} className={styles.behind} onClick={show} />
+          {cell(row)}
+        </>
       ) : endsInArrow(table, at) ? (
         <span className={cells.value}>
           {cell(row)}
@@ -177,7 +173,15 @@ const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
   const className = classes(quiet?.(row) && styles.quiet)
   if (open && !controls) {
     return (
-      <RecordListRow as="button" {...place} className={className} aria-label={label} onClick={show}>
+      <RecordListRow
+        as="button"
+        {...place}
+        className={className}
+        aria-label={label}
+        // The name alone would be all that is heard of the row.
+        aria-describedby={columns.map((_, at) => `${id}${at}`).join(' ')}
+        onClick={show}
+      >
         {content}
       </RecordListRow>
     )

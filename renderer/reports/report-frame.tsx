@@ -117,6 +117,7 @@ export const ReportFrame = <Row,>({
       <RecordList style={layout}>
         <RecordListHeader
           title={title}
+          isPage
           description={answer ? [covers, window && windowLabel(window)].filter(Boolean).join(' · ') : description}
           actions={tools}
         />

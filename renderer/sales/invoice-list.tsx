@@ -122,6 +122,7 @@ export const InvoiceList = ({
   return (
     <RecordListFrame
       title={title}
+      isPage
       count={`${invoices.total} permission-visible invoices`}
       actions={action}
       toolbar={

@@ -32,7 +32,7 @@ export const ProfileMenu = ({
         width={264}
         trigger={
           <button type="button" className={styles.opener} aria-label={`Profile of ${user.fullName}`}>
-            <span className={styles.avatar}>
+            <span className={styles.avatar} aria-hidden="true">
               <Picture address={avatarUrl(user.avatar, siteUrl)}>{initials}</Picture>
             </span>
             <ChevronDown size={14} />

@@ -1,7 +1,7 @@
 import { type ReactNode, type UIEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { RendererSession } from '../../../shared/session.ts'
-import { TooltipGroup } from '../../kit/index.ts'
+import { PageTitle, TooltipGroup } from '../../kit/index.ts'
 import {
   isDarwin,
   navigate,
@@ -136,13 +136,15 @@ const PageArea = ({ path, children }: { path: string; children: ReactNode }) => 
   usePageFocus(scrolling.ref, path)
   // A list doesn't move when a record opens over it.
   const heading = pageHeading(pageBehind(path))
+  // A record on a page of its own names it.
+  const Title = listOfRecord(path)?.fullPage ? 'h2' : PageTitle
 
   return (
     <main {...scrolling} tabIndex={-1} className={styles.page} data-fills={isAssistantPath(path) || undefined}>
       {heading && (
         <header className={styles.heading}>
           <p className={styles.eyebrow}>Orvanta</p>
-          <h1>{heading[0]}</h1>
+          <Title>{heading[0]}</Title>
           <p>{heading[1]}</p>
         </header>
       )}

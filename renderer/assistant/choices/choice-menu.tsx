@@ -54,7 +54,7 @@ export const ChoiceMenu = <T extends string>({
         icon={icon}
         disabled={disabled}
         loading={loading}
-        aria-label={`${name}: ${shown}`}
+        aria-label={`${shown}, ${name.toLowerCase()}`}
         title={`${name}: ${shown}`}
         className={styles.button}
       >

@@ -1,5 +1,5 @@
 import { ChevronRight, PanelLeft, Square } from 'lucide-react'
-import { Button, classes, IconButton, tellCutText } from '../../kit/index.ts'
+import { Button, classes, IconButton, PageTitle, tellCutText } from '../../kit/index.ts'
 import { useAppStore } from '../../shell/index.ts'
 import { PersonaControl } from '../choices/persona-control.tsx'
 import { useIsControlling } from '../control/use-control.tsx'
@@ -44,9 +44,9 @@ const Heading = ({ onOpenProject }: { onOpenProject: (projectId: number) => void
             <ChevronRight size={14} />
           </nav>
         )}
-        <h1>
+        <PageTitle>
           <strong>{title}</strong>
-        </h1>
+        </PageTitle>
       </div>
       <small>{`${business} · ${permissions} permission${permissions === 1 ? '' : 's'} in scope`}</small>
     </div>

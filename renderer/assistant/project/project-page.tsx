@@ -1,7 +1,7 @@
 import { FolderOpen, Plus, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { VynAiProject } from '../../../shared/assistant/index.ts'
-import { Button, IconButton, tellCutText } from '../../kit/index.ts'
+import { Button, IconButton, PageTitle, tellCutText } from '../../kit/index.ts'
 import { useConversation } from '../engine/index.ts'
 import { useLibraryState } from '../library/use-library.ts'
 import { ProjectFiles } from './project-files.tsx'
@@ -29,10 +29,10 @@ export const VynAiProjectPage = ({
       <header className={styles.header}>
         {historyToggle}
         <div onPointerOver={tellCutText}>
-          <h1>
+          <PageTitle>
             <FolderOpen />
             <strong>{project.name}</strong>
-          </h1>
+          </PageTitle>
           <p>{`Project · ${counted(project.chat_count, 'chat')} · ${counted(fileCount, 'file')}`}</p>
         </div>
         <Button size="small" icon={Plus} onClick={() => startNewChat({ projectId: project.id })}>

@@ -93,7 +93,7 @@ export const VynAiRail = ({
         onClose={onClose}
       >
         <div className={styles.tools}>
-          <Button icon={Plus} wide aria-label="New Vyn AI chat" onClick={() => startNewChat()}>
+          <Button icon={Plus} wide onClick={() => startNewChat()}>
             New chat
           </Button>
           <TextField

@@ -45,7 +45,8 @@ const Actions = ({ page, message }: { page: PageVoice; message: VynAiMessage }) 
             {isPreparing ? 'Preparing the summary…' : summary === null ? 'Read Summary' : 'Stop reading summary'}
             {summary && <Progress>{` ${summary}`}</Progress>}
           </span>
-          <small>Uses extra tokens</small>
+          {/* The tooltip says it too. */}
+          <small aria-hidden="true">Uses extra tokens</small>
         </span>
       </RowAction>
     </>

@@ -16,7 +16,7 @@ const link = (address: string, label: string) => `<a href="${address}" target="_
 describe('blocks', () => {
   it.each([
     ['nothing', undefined, ''],
-    ['headings', '# A #\n#b\n####### c\n # d', '<h1>A #</h1><p>#b<br>####### c<br> # d</p>'],
+    ['headings', '# A #\n#b\n####### c\n # d', '<h2>A #</h2><p>#b<br>####### c<br> # d</p>'],
     ['paragraphs', 'a\r\nb\n\n \nc', '<p>a<br>b</p><p>c</p>'],
     ['rules', 'a\n---\n***\n* * *', '<p>a</p><hr><hr><ul><li>* *</li></ul>'],
     ['code', '```sql\n**a**\n  <b>\n ```\nc', '<pre><code>**a**\n  &lt;b&gt;</code></pre><p>c</p>'],

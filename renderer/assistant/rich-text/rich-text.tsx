@@ -108,7 +108,8 @@ const BlockView = memo(({ kind, text, level, streaming }: BlockProps) => {
     case 'rule':
       return <hr />
     case 'heading':
-      return createElement(`h${level}`, null, draw(inline(text, streaming)))
+      // The first level names the page.
+      return createElement(`h${Math.max(2, level ?? 2)}`, null, draw(inline(text, streaming)))
     case 'table':
       return <Table text={text} streaming={streaming} />
     case 'bullets':

@@ -117,7 +117,6 @@ export const ContactListPage = ({
       label: ({ name }) => `View ${kind} ${displayName(name)}`,
     },
     controls: true,
-    linked: true,
     locked: changes.running !== null,
     quiet: ({ disabled }) => disabled === true,
   }
@@ -126,6 +125,7 @@ export const ContactListPage = ({
     <>
       <RecordListFrame
         title={archived ? 'Archived suppliers' : `All ${many}`}
+        isPage
         description={
           <LinkButton href={settings.helpCenter} className={styles.help}>
             Contacts List

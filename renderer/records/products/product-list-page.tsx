@@ -198,6 +198,7 @@ export const ProductListPage = ({
       <FilterBar inventoryOnly />
       <RecordListFrame
         title={archived ? 'Archived products' : 'All products'}
+        isPage
         label="All products"
         count={`${total} products in Orvanta`}
         actions={
