@@ -125,6 +125,7 @@ const createBridge = (shell: PageShell) => {
     voice: {
       models: get('voiceModels'),
       ensureModels: ask('voiceEnsureModels'),
+      cancelModel: ask('voiceCancelModel'),
       onModelProgress: on('voiceModelProgress'),
       startListening: ask('voiceListenStart'),
       sendAudio: send('voiceListenAudio'),

@@ -65,7 +65,8 @@ it('downloads a voice, speaks, listens, and survives a damaged model', async () 
         (failure: Error) => failure.message,
       ),
     )
-  expect(await say()).toBe('The voice engine stopped unexpectedly. Try again.')
-  expect(await say()).toBe('The voice engine stopped unexpectedly. Try again.')
-  expect(await application.onScreen(async orvanta => (await orvanta.voice.models()).manifestLoaded)).toBe(true)
+  expect(await say()).toBe('The Clara voice is damaged. Download it again in the voice settings.')
+  expect(await say()).toBe('The Clara voice has not been downloaded yet.')
+  await application.onScreen(orvanta => orvanta.voice.ensureModels({}))
+  expect(await say()).toBe('spoken')
 }, 240_000)

@@ -73,7 +73,7 @@ it('lets a page that nobody has pressed anything in neither record nor call', as
   const platform = await start()
   const window = await vi.waitFor(() => platform.browser.opened.find(({ url }) => url !== '') ?? Promise.reject())
   const page = platform.browser.page(window)
-  const input = { sessionId: 'a', chatId: null, permissionMode: 'auto' }
+  const input = { sessionId: 'session-00000001', chatId: null, permissionMode: 'auto' }
   const outcomes = async () => [
     page.listen(),
     ...(await Promise.all(

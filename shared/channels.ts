@@ -121,6 +121,7 @@ export const requestChannels = {
 
   voiceModels: 'orvanta:voice:models',
   voiceEnsureModels: 'orvanta:voice:models:ensure',
+  voiceCancelModel: 'orvanta:voice:models:cancel',
   voiceListenStart: 'orvanta:voice:listen:start',
   voiceListenReset: 'orvanta:voice:listen:reset',
   voiceListenStop: 'orvanta:voice:listen:stop',

@@ -304,8 +304,10 @@ interface RequestTypes {
   liveVoiceMeasureLatency: { asks: { sessionId: string }; gets: void }
   liveVoiceStop: { asks: { sessionId: string }; gets: void }
   voiceModels: { asks: void; gets: VoiceModelSnapshot }
-  /** Of recognition and one voice, the default one unless named. Answers once they are installed. */
+  /** Of recognition and one voice, the default one unless named. Answers once they are installed, or one isn't wanted any more. */
   voiceEnsureModels: { asks: { voice?: string }; gets: VoiceModelSnapshot }
+  /** Ends the voice's download. */
+  voiceCancelModel: { asks: { voice: string }; gets: VoiceModelSnapshot }
   voiceListenStart: { asks: { sessionId: string }; gets: void }
   voiceListenReset: { asks: { sessionId: string }; gets: void }
   /** Gets all that was said in the session. */

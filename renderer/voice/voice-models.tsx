@@ -1,4 +1,4 @@
-import { Check, Download } from 'lucide-react'
+import { Check, Download, X } from 'lucide-react'
 import { settings } from '../../shared/settings.ts'
 import type { VoiceModelSnapshot, VoiceModelStatus } from '../../shared/voice.ts'
 import { IconButton, Spinner } from '../kit/index.ts'
@@ -27,7 +27,15 @@ export const phaseLabel = ({ phase, progress, error, size }: VoiceModelStatus): 
   }
 }
 
-const Voice = ({ voice, onDownload }: { voice: VoiceModelStatus; onDownload: () => void }) => {
+const Voice = ({
+  voice,
+  onDownload,
+  onCancel,
+}: {
+  voice: VoiceModelStatus
+  onDownload: () => void
+  onCancel: () => void
+}) => {
   const { label, description, phase, size } = voice
   const isOnItsWay = ['downloading', 'verifying', 'extracting'].includes(phase)
   return (
@@ -37,7 +45,17 @@ const Voice = ({ voice, onDownload }: { voice: VoiceModelStatus; onDownload: () 
         <small>{`${description ? `${description} · ` : ''}${phaseLabel(voice)}`}</small>
       </div>
       {phase === 'ready' && <Check />}
-      {isOnItsWay && <Spinner />}
+      {isOnItsWay && (
+        <span>
+          <Spinner />
+          <IconButton
+            label={`Cancel the download of the ${label} voice`}
+            tooltip="Cancel"
+            icon={X}
+            onClick={onCancel}
+          />
+        </span>
+      )}
       {phase !== 'ready' && !isOnItsWay && (
         <IconButton
           label={`Download the ${label} voice`}
@@ -54,10 +72,12 @@ const Voice = ({ voice, onDownload }: { voice: VoiceModelStatus; onDownload: () 
 export const VoiceModels = ({
   models,
   onDownloadVoice,
+  onCancelVoice,
 }: {
   /** Null until they have been read. */
   models: VoiceModelSnapshot | null
   onDownloadVoice: (voiceId: string) => void
+  onCancelVoice: (voiceId: string) => void
 }) => (
   <section aria-label="Voice models on this computer" className={styles.section}>
     <h3>On this computer</h3>
@@ -75,7 +95,12 @@ export const VoiceModels = ({
         {models.models
           .filter(({ kind }) => kind === 'tts')
           .map(voice => (
-            <Voice key={voice.id} voice={voice} onDownload={() => onDownloadVoice(voice.id)} />
+            <Voice
+              key={voice.id}
+              voice={voice}
+              onDownload={() => onDownloadVoice(voice.id)}
+              onCancel={() => onCancelVoice(voice.id)}
+            />
           ))}
       </ul>
     )}

@@ -74,6 +74,7 @@ export const VynAiVoiceSettings = ({
   models,
   onChange,
   onDownloadVoice,
+  onCancelVoice,
   onClose,
 }: {
   /** This build has conversations by voice. */
@@ -84,6 +85,7 @@ export const VynAiVoiceSettings = ({
   models: VoiceModelSnapshot | null
   onChange: (patch: Partial<VoiceSettings>) => void
   onDownloadVoice: (voiceId: string) => void
+  onCancelVoice: (voiceId: string) => void
   onClose: () => void
 }) => {
   const panel = useRef<HTMLDivElement>(null)
@@ -113,7 +115,7 @@ export const VynAiVoiceSettings = ({
         chosen={voice}
         onChange={next => onChange({ voice: next })}
       />
-      <VoiceModels models={models} onDownloadVoice={onDownloadVoice} />
+      <VoiceModels models={models} onDownloadVoice={onDownloadVoice} onCancelVoice={onCancelVoice} />
     </div>
   )
 }

@@ -47,7 +47,8 @@ it.each<[Partial<VoiceModelStatus>, string]>([
 
 it('offers the voices that are there, and those to download', async () => {
   const onDownloadVoice = vi.fn()
-  const common = { settings, onDownloadVoice, onChange: nothing, onClose: nothing }
+  const onCancelVoice = vi.fn()
+  const common = { settings, onDownloadVoice, onCancelVoice, onChange: nothing, onClose: nothing }
   const models = (...list: VoiceModelStatus[]) => ({ manifestLoaded: true, models: list }) as const
   const { rerender } = render(<VynAiVoiceSettings {...common} models={null} />)
   screen.getByText('Checking voice models…')
@@ -55,6 +56,9 @@ it('offers the voices that are there, and those to download', async () => {
   expect(screen.queryByRole('combobox')).toBeNull()
   await userEvent.click(screen.getByRole('button', { name: 'Download the Ben voice' }))
   expect(onDownloadVoice).toHaveBeenCalledWith('Ben')
+  rerender(<VynAiVoiceSettings {...common} models={models(voice('Ben', { phase: 'downloading', progress: 0 }))} />)
+  await userEvent.click(screen.getByRole('button', { name: 'Cancel the download of the Ben voice' }))
+  expect(onCancelVoice).toHaveBeenCalledWith('Ben')
   rerender(<VynAiVoiceSettings {...common} models={models(voice('Ada'), voice('Ben', { default: true }))} />)
   expect(screen.getByRole('combobox', { name: "Vyn's voice" }).textContent).toBe('Ben')
   rerender(<VynAiVoiceSettings {...common} models={{ manifestLoaded: false, error: 'fetch failed', models: [] }} />)
@@ -83,6 +87,7 @@ it('saves the shortcut as it is written, together with its switch', async () => 
       settings={settings}
       models={null}
       onDownloadVoice={nothing}
+      onCancelVoice={nothing}
       onChange={nothing}
       onClose={nothing}
     />,

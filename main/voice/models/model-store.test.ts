@@ -12,7 +12,7 @@ let folder: string
 let archive: Buffer
 let entry: ReturnType<typeof voice>
 /** What the model server answers at each address; anything else is out of reach. */
-let server: Record<string, () => Response>
+let server: Record<string, () => Response | Promise<Response>>
 let now = 0
 const log = vi.fn()
 const onReplaced = vi.fn()
@@ -40,12 +40,14 @@ const createStore = () =>
     baseUrl: 'https://models.test/',
     log,
     now: () => now,
-    fetch: async address => {
+    fetch: async (address, options) => {
       const name = String(address).replace('https://models.test/', '')
       fetched.push(name)
       const answer = server[name]
       if (!answer) throw new TypeError('fetch failed')
-      return answer()
+      const response = await answer()
+      options?.signal?.throwIfAborted()
+      return response
     },
   })
 const statusOf = async (store: VoiceModelStore) => {
@@ -60,7 +62,7 @@ beforeEach(() => {
   log.mockClear()
   offer(pack('voice.onnx', 'tokens.txt'))
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true }))
+afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
 it('installs a voice, reports every phase, and finds it again at the next start', async () => {
   const store = createStore()
@@ -73,7 +75,7 @@ it('installs a voice, reports every phase, and finds it again at the next start'
   const next = createStore()
   const { paths } = await next.synthesizerPaths()
   expect(readFileSync(paths.model, 'utf8')).toHaveLength(300_000)
-  expect(readdirSync(join(folder, 'models')).sort()).toEqual(['manifest.json', 'voice-clara'])
+  await vi.waitFor(() => expect(readdirSync(join(folder, 'models')).sort()).toEqual(['manifest.json', 'voice-clara']))
   await next.ensure(['clara'])
   expect(fetched.filter(name => name === 'voice-clara.tar.bz2')).toHaveLength(1)
 })
@@ -117,6 +119,7 @@ it('asks for the manifest at most every 15 minutes and lives on its copy without
   server = {}
   now += 1
   expect(await statusOf(store)).toMatchObject({ phase: 'missing' })
+  await vi.waitFor(() => expect(log).toHaveBeenCalled())
   expect(log).toHaveBeenCalledExactlyOnceWith('warn', expect.stringContaining('local copy'), { reason: unreachable })
   rmSync(join(folder, 'models'), { recursive: true })
   expect(await createStore().snapshot()).toEqual({ manifestLoaded: false, error: unreachable, models: [] })
@@ -150,9 +153,56 @@ it('installs once for two who ask, and again when the manifest names another arc
   expect(fetched.filter(name => name.endsWith('.bz2'))).toHaveLength(1)
   offer(pack('voice.onnx', 'tokens.txt', 'more.txt'))
   now += 15 * 60_000
-  expect(await statusOf(store)).toMatchObject({ phase: 'missing' })
+  await vi.waitFor(async () => expect(await statusOf(store)).toMatchObject({ phase: 'missing' }))
   expect(onReplaced).not.toHaveBeenCalled()
   await store.ensure(['clara'])
   expect(readdirSync(join(folder, 'models/voice-clara'))).toContain('more.txt')
   expect(onReplaced).toHaveBeenCalledOnce()
+})
+
+it('speaks with what is installed while the server takes its time, and has the new list later', async () => {
+  await createStore().ensure(['clara'])
+  let answer = () => undefined as void
+  const list = server['manifest.json']?.() as Response
+  server['manifest.json'] = () => new Promise(resolve => (answer = () => resolve(list)))
+  const store = createStore()
+  expect((await store.synthesizerPaths()).entry).toMatchObject({ id: 'clara' })
+  now += 60 * 60_000
+  await store.synthesizerPaths()
+  expect(fetched.filter(name => name === 'manifest.json')).toHaveLength(2)
+  answer()
+})
+
+it('offers a voice again that can’t be loaded', async () => {
+  const store = createStore()
+  await store.ensure(['clara'])
+  await store.discard((await store.synthesizerPaths()).entry)
+  for (const one of [store, createStore()]) expect(await statusOf(one)).toMatchObject({ phase: 'missing' })
+  await store.ensure(['clara'])
+  expect(await statusOf(store)).toMatchObject({ phase: 'ready' })
+})
+
+it('shows a download from the first moment, and ends it when it isn’t wanted any more', async () => {
+  const store = createStore()
+  await store.manifest()
+  let arrive = () => undefined as void
+  const whole = server['voice-clara.tar.bz2'] as () => Response
+  server['voice-clara.tar.bz2'] = () => new Promise(resolve => (arrive = () => resolve(whole())))
+  const shown = new Promise(resolve => void store.ensure(['clara', 'listener'], resolve).then(() => ended()))
+  const ended = vi.fn()
+  await shown
+  expect(await statusOf(store)).toMatchObject({ phase: 'downloading', progress: 0 })
+  await vi.waitFor(() => expect(fetched).toContain('voice-clara.tar.bz2'))
+  store.cancel('clara')
+  expect(await statusOf(store)).toMatchObject({ phase: 'missing' })
+
+  const again = store.ensure(['clara'])
+  await vi.waitFor(async () => expect(await statusOf(store)).toMatchObject({ phase: 'downloading' }))
+  server['voice-clara.tar.bz2'] = whole
+  arrive()
+  await again
+  expect(await statusOf(store)).toMatchObject({ phase: 'ready' })
+  expect(ended).toHaveBeenCalled()
+  expect(fetched).not.toContain('practice-listener.tar.bz2')
+  expect(readdirSync(join(folder, 'models')).sort()).toEqual(['manifest.json', 'voice-clara'])
 })

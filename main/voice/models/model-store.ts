@@ -29,6 +29,12 @@ interface Activity {
   error?: string
 }
 
+interface Install {
+  /** Whether the model is there now; false when it wasn't wanted any more. */
+  done: Promise<boolean>
+  stop: AbortController
+}
+
 interface VoiceModelStoreOptions {
   root: string
   log: Log
@@ -49,6 +55,7 @@ const missingFrom = async (folder: string, { files }: VoiceModelEntry): Promise<
   }
   return null
 }
+const NOT_OFFERED = 'That voice model is not available.'
 const UNREADABLE = 'The voice model manifest could not be read.'
 const UNREACHABLE = 'The voice model server could not be reached. Check your connection and try again.'
 const remove = (path: string) => rm(path, { recursive: true, force: true })
@@ -56,6 +63,7 @@ const remove = (path: string) => rm(path, { recursive: true, force: true })
 /** The speech models on this computer: which there are, which are installed, and how to get the others. */
 export class VoiceModelStore {
   private readonly root: string
+  private readonly manifestFile: StateFile
   private readonly log: Log
   private readonly baseUrl: string
   private readonly fetch: typeof fetch
@@ -65,7 +73,7 @@ export class VoiceModelStore {
   private cached: { manifest: VoiceModelManifest; at: number } | null = null
   private loading: Promise<VoiceModelManifest> | null = null
   private readonly activities = new Map<string, Activity>()
-  private readonly installs = new Map<string, Promise<void>>()
+  private readonly installs = new Map<string, Install>()
   /** The archives' digests of the models that were found installed. */
   private readonly ready = new Map<string, string>()
   private snapshots = 0
@@ -73,6 +81,7 @@ export class VoiceModelStore {
 
   constructor(options: VoiceModelStoreOptions) {
     this.root = options.root
+    this.manifestFile = new StateFile(join(options.root, CACHED_MANIFEST))
     this.log = options.log
     this.baseUrl = options.baseUrl
     this.fetch = options.fetch ?? fetch
@@ -81,12 +90,12 @@ export class VoiceModelStore {
     this.onReplaced = options.onReplaced ?? (() => undefined)
   }
 
-  manifest(): Promise<VoiceModelManifest> {
-    if (this.cached && this.now() - this.cached.at < MANIFEST_TTL_MS) return Promise.resolve(this.cached.manifest)
-    this.loading ??= this.loadManifest().finally(() => {
-      this.loading = null
-    })
-    return this.loading
+  /** What is kept serves at once, however old it is, and is renewed behind it. */
+  async manifest(): Promise<VoiceModelManifest> {
+    const kept = this.cached ?? (await this.readKept())
+    // Fails only where nothing is kept.
+    const latest = this.latestManifest()
+    return kept?.manifest ?? latest
   }
 
   modelDir({ name }: Pick<VoiceModelEntry, 'name'>): string {
@@ -104,6 +113,12 @@ export class VoiceModelStore {
     if (await missingFrom(this.modelDir(entry), entry)) return false
     this.ready.set(entry.id, entry.sha256)
     return true
+  }
+
+  /** The model can't be loaded: it has to be installed again. */
+  async discard(entry: VoiceModelEntry): Promise<void> {
+    this.ready.delete(entry.id)
+    await remove(join(this.modelDir(entry), READY_MARKER))
   }
 
   async status(entry: VoiceModelEntry): Promise<VoiceModelStatus> {
@@ -159,32 +174,73 @@ export class VoiceModelStore {
     return { entry, paths: { kind: 'tts', model: at(model), tokens: at(tokens), dataDir: at(dataDir) } }
   }
 
-  /** What talking and listening need together. */
+  /** What talking and listening need together. The voice comes first: it is what the user sees and waits for. */
   async requiredIds(voice?: string): Promise<string[]> {
     const manifest = await this.manifest()
-    return [recognitionModel(manifest).id, selectVoice(manifest, voice).id]
+    return [selectVoice(manifest, voice).id, recognitionModel(manifest).id]
   }
 
-  /** Installs the models that are missing, one after the other. */
+  /** Installs the models that are missing, one after the other, until one of them isn't wanted any more. */
   async ensure(ids: readonly string[], onProgress?: (snapshot: VoiceModelSnapshot) => void): Promise<void> {
     const report = async () => onProgress?.(await this.snapshot())
-    const { models } = await this.manifest()
-    for (const id of ids) {
-      const entry = models.find(model => model.id === id)
-      if (!entry) throw new Error('That voice model is not available.')
-      if (await this.isReady(entry)) continue
-      let install = this.installs.get(id)
-      if (!install) {
-        install = this.install(entry, report).finally(() => this.installs.delete(id))
-        this.installs.set(id, install)
-      }
-      await install
-    }
+    for (const id of ids) if (!(await this.installed(id, report))) break
     await report()
   }
 
+  /** Ends the installation of a model that isn't wanted any more. What is left of it is cleared away behind this. */
+  cancel(id: string): void {
+    const install = this.installs.get(id)
+    if (!install) return
+    install.stop.abort()
+    this.activities.delete(id)
+  }
+
+  private async installed(id: string, report: () => Promise<void>): Promise<boolean> {
+    const { models } = await this.manifest()
+    const entry = models.find(model => model.id === id)
+    if (!entry) throw new Error(NOT_OFFERED)
+    if (await this.isReady(entry)) return true
+    const running = this.installs.get(id)
+    if (running && !running.stop.signal.aborted) return running.done
+    const stop = new AbortController()
+    this.activities.set(id, { phase: 'downloading', progress: 0 })
+    const work = async () => {
+      await report()
+      // Both would write to the same places.
+      await running?.done.catch(() => false)
+      return this.install(id, report, stop.signal)
+    }
+    const install = { stop, done: work() }
+    this.installs.set(id, install)
+    try {
+      return await install.done
+    } finally {
+      if (this.installs.get(id) === install) this.installs.delete(id)
+    }
+  }
+
+  /** At most 15 minutes old, unless the server can't be reached. */
+  private latestManifest(): Promise<VoiceModelManifest> {
+    if (this.cached && this.now() - this.cached.at < MANIFEST_TTL_MS) return Promise.resolve(this.cached.manifest)
+    this.loading ??= this.loadManifest().finally(() => {
+      this.loading = null
+    })
+    return this.loading
+  }
+
+  private async readKept(): Promise<{ manifest: VoiceModelManifest } | null> {
+    const stored = await this.manifestFile.read()
+    if (stored.kind !== 'content') return null
+    try {
+      this.cached ??= { manifest: parseVoiceModelManifest(parseJson(stored.text)), at: Number.NEGATIVE_INFINITY }
+      return this.cached
+    } catch {
+      return null // A damaged copy is as good as none: the server has another.
+    }
+  }
+
   private async loadManifest(): Promise<VoiceModelManifest> {
-    const file = new StateFile(join(this.root, CACHED_MANIFEST))
+    const file = this.manifestFile
     const keep = (manifest: VoiceModelManifest) => {
       this.cached = { manifest, at: this.now() }
       return manifest
@@ -194,22 +250,16 @@ export class VoiceModelStore {
       await file.exclusive(() => file.replace(JSON.stringify(manifest)))
       return keep(manifest)
     } catch (failure) {
-      const stored = await file.read()
       const reason = messageOf(withoutSystemWords(failure), UNREADABLE)
-      try {
-        if (stored.kind !== 'content') throw failure
-        const manifest = parseVoiceModelManifest(parseJson(stored.text))
-        this.log('warn', 'Voice model manifest served from the local copy', { reason })
-        return keep(manifest)
-      } catch {
-        throw new Error(reason, { cause: failure })
-      }
+      if (!this.cached) throw new Error(reason, { cause: failure })
+      this.log('warn', 'Voice model manifest served from the local copy', { reason })
+      return keep(this.cached.manifest)
     }
   }
 
   /** What a server in between has kept may be older than the manifest. */
-  private get(address: string): Promise<Response> {
-    return this.fetch(address, { headers: { 'cache-control': 'no-cache' } }).catch(cause => {
+  private get(address: string, signal?: AbortSignal): Promise<Response> {
+    return this.fetch(address, { headers: { 'cache-control': 'no-cache' }, ...(signal && { signal }) }).catch(cause => {
       throw new Error(UNREACHABLE, { cause })
     })
   }
@@ -229,12 +279,9 @@ export class VoiceModelStore {
     return parseVoiceModelManifest(parseJson(text + decoder.decode()))
   }
 
-  private async install(entry: VoiceModelEntry, report: () => Promise<void>): Promise<void> {
-    const { id, name, label } = entry
-    const archive = join(this.root, entry.archive)
-    const partial = `${archive}.partial`
-    const staging = join(this.root, `${name}.extracting`)
+  private async install(id: string, report: () => Promise<void>, signal: AbortSignal): Promise<boolean> {
     const update = async (phase: VoiceModelPhase, progress: number, error?: string) => {
+      if (signal.aborted) return
       const before = this.activities.get(id)
       this.activities.set(id, { phase, progress, ...(error !== undefined && { error }) })
       const step = before && before.phase === phase && Math.abs(progress - before.progress) < PROGRESS_STEP
@@ -245,10 +292,18 @@ export class VoiceModelStore {
       (phase: VoiceModelPhase): Progress =>
       progress =>
         void update(phase, progress)
+    const used: string[] = []
     try {
+      const { models } = await this.latestManifest()
+      const entry = models.find(model => model.id === id)
+      if (!entry) throw new Error(NOT_OFFERED)
+      const { name, label } = entry
+      const archive = join(this.root, entry.archive)
+      const partial = `${archive}.partial`
+      const staging = join(this.root, `${name}.extracting`)
+      used.push(partial, archive, staging)
       await mkdir(this.root, { recursive: true })
-      await update('downloading', 0)
-      const response = await this.get(voiceModelArchiveUrl(entry, this.baseUrl))
+      const response = await this.get(voiceModelArchiveUrl(entry, this.baseUrl), signal)
       await downloadArchive(response, entry, partial, during('downloading'))
       await update('verifying', 1)
       await rename(partial, archive)
@@ -259,6 +314,7 @@ export class VoiceModelStore {
       if (missing) throw new Error(`The ${label} model archive is missing ${missing}.`)
       const marker = { sha256: entry.sha256, readyAt: new Date(this.now()).toISOString() }
       await new StateFile(join(staging, READY_MARKER)).replace(JSON.stringify(marker))
+      signal.throwIfAborted()
       const replaces = existsSync(this.modelDir(entry))
       await remove(this.modelDir(entry))
       await rename(staging, this.modelDir(entry))
@@ -268,8 +324,10 @@ export class VoiceModelStore {
       this.activities.delete(id)
       await report()
       this.log('info', 'Voice model ready', { id })
+      return true
     } catch (failure) {
-      await Promise.allSettled([partial, archive, staging].map(remove))
+      await Promise.allSettled(used.map(remove))
+      if (signal.aborted) return false
       const message = messageOf(withoutSystemWords(failure), 'The voice model could not be installed.')
       await update('error', 0, message)
       this.log('warn', 'Voice model install failed', { id, message })

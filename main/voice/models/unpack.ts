@@ -35,7 +35,8 @@ const writeMembers = (modelName: string, target: string): TarHandler => {
     if (size > MAXIMUM_MEMBER_BYTES) throw new Error('The model archive contains a file that is too large.')
     await mkdir(dirname(place), { recursive: true })
     const file = await open(place, 'w', 0o600)
-    return { write: bytes => file.writeFile(bytes), end: () => file.close() }
+    // Flushed: else a model that counts as installed could hold empty files after a power failure.
+    return { write: bytes => file.writeFile(bytes), end: () => file.sync().finally(() => file.close()) }
   }
 }
 

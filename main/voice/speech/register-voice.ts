@@ -11,6 +11,7 @@ import {
   VOICE_AUDIO_CHUNK_MAX_SAMPLES,
   VOICE_NOTE_MAX_BYTES,
   VOICE_SPEECH_MAX_CHARS,
+  type VoiceModelSnapshot,
 } from '../../../shared/voice.ts'
 import {
   errorText,
@@ -26,7 +27,7 @@ import { assertVoiceConversationsAvailable } from '../availability.ts'
 import type { VoiceModelStore } from '../models/model-store.ts'
 import { MAX_TRANSCRIPT_CHARS, sanitizeNoteDraft, type VoiceNoteStore } from '../notes/note-store.ts'
 import { encodeWav } from '../notes/wav.ts'
-import type { VoiceEngine } from './voice-engine.ts'
+import { UnusableModel, type VoiceEngine } from './voice-engine.ts'
 
 interface VoiceIpcOptions {
   engine: VoiceEngine
@@ -195,14 +196,25 @@ export const registerVoiceIpc = (requests: Requests, options: VoiceIpcOptions): 
   const listening = new Listening(options)
   const mainFrameOnly = 'Listening is unavailable in this window.'
 
+  const reportModels = (snapshot: VoiceModelSnapshot) => sendEvent(getWindow, 'voiceModelProgress', snapshot)
   requests.handle('voiceModels', noInput, () => models.snapshot())
   requests.handle(
     'voiceEnsureModels',
     value => readVoice(fields(value).voice),
     async voice => {
-      await models.ensure(await models.requiredIds(voice), snapshot =>
-        sendEvent(getWindow, 'voiceModelProgress', snapshot),
-      )
+      await models.ensure(await models.requiredIds(voice), reportModels)
+      return models.snapshot()
+    },
+  )
+  requests.handle(
+    'voiceCancelModel',
+    value => {
+      const { voice } = fields(value)
+      if (!isVoiceIdentifier(voice)) throw new Error('That voice model is not available.')
+      return voice
+    },
+    voice => {
+      models.cancel(voice)
       return models.snapshot()
     },
   )
@@ -243,7 +255,14 @@ export const registerVoiceIpc = (requests: Requests, options: VoiceIpcOptions): 
     awaited.add(utteranceId)
     try {
       const { entry, paths } = await models.synthesizerPaths(voice)
-      const { sampleRate } = await engine.loadSynthesizer(entry.id, paths)
+      const { sampleRate } = await engine.loadSynthesizer(entry.id, paths).catch(async failure => {
+        if (!(failure instanceof UnusableModel)) throw failure
+        await models.discard(entry)
+        reportModels(await models.snapshot())
+        throw new Error(`The ${entry.label} voice is damaged. Download it again in the voice settings.`, {
+          cause: failure,
+        })
+      })
       return { sampleRate, isWanted: awaited.has(utteranceId) }
     } finally {
       awaited.delete(utteranceId)

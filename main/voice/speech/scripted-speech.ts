@@ -24,8 +24,8 @@ export class ScriptedSpeech implements SpeechProcess {
     this.listeners.message?.(reply as never)
   }
 
-  exit(code: number): void {
-    this.listeners.exit?.(code as never, null as never)
+  exit(code: number | null, signal: string | null = null): void {
+    this.listeners.exit?.(code as never, signal as never)
   }
 
   kill(): void {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { ManualClock } from '../../core/manual-clock.ts'
 import { ScriptedSpeech } from './scripted-speech.ts'
-import { VoiceEngine } from './voice-engine.ts'
+import { UnusableModel, VoiceEngine } from './voice-engine.ts'
 
 const recognizer = (name = 'a') => ({ kind: 'stt', encoder: name, decoder: 'd', joiner: 'j', tokens: 't' }) as const
 const voice = { kind: 'tts', model: 'm', tokens: 't', dataDir: 'd' } as const
@@ -91,3 +91,22 @@ it('starts no process for sound, and none after its end', async () => {
   await expect(engine.startSession('s')).rejects.toThrow('Voice mode is shutting down.')
   expect(clock.waits).toEqual([])
 })
+
+it.each([
+  [134, null, false],
+  [255, null, true],
+  [null, 'SIGABRT', true],
+  [null, 'SIGKILL', false],
+] as const)(
+  'ended with %j and %j while it loads a voice, the voice is damaged: %j',
+  async (code, signal, isDamaged) => {
+    answers = {}
+    const loading = create().loadSynthesizer('clara', voice)
+    current().exit(code, signal)
+    const failure = await loading.catch((why: Error) => why)
+    expect([failure instanceof UnusableModel, (failure as Error).message]).toEqual([
+      isDamaged,
+      'The voice engine stopped unexpectedly. Try again.',
+    ])
+  },
+)

@@ -15,6 +15,13 @@ const DEFAULT_TIMEOUT_MS = 90_000
 const SHUTTING_DOWN = 'Voice mode is shutting down.'
 const STOPPED = 'The voice engine stopped unexpectedly. Try again.'
 
+/** The engine can't load these files, which must be damaged. */
+export class UnusableModel extends Error {}
+
+/** How the process ends when the engine gives up, and not because somebody else ended it. */
+const gaveUp = (code: number | null, signal: string | null): boolean =>
+  code === 255 || ['SIGABRT', 'SIGSEGV', 'SIGBUS'].includes(signal ?? '')
+
 /** The speech process as the engine uses it. */
 export interface SpeechProcess {
   send(request: VoiceWorkerRequest): void
@@ -32,6 +39,8 @@ interface VoiceEngineOptions {
 }
 
 interface Waiting {
+  /** What it is waited for. */
+  type: VoiceCommand['type']
   resolve(result: unknown): void
   reject(failure: Error): void
   stopTimer: Stop
@@ -150,7 +159,7 @@ export class VoiceEngine {
       const stopTimer = this.options.clock.after(this.options.requestTimeoutMs ?? DEFAULT_TIMEOUT_MS, () =>
         this.take(id)?.reject(new Error('The voice engine took too long to respond.')),
       )
-      this.waiting.set(id, { resolve, reject, stopTimer })
+      this.waiting.set(id, { type: command.type, resolve, reject, stopTimer })
       try {
         process.send({ id, ...command })
       } catch (failure) {
@@ -181,7 +190,7 @@ export class VoiceEngine {
     process.on(
       'exit',
       ifRunning((code: number | null, signal: string | null) =>
-        this.crashed(`The voice engine stopped (code ${code ?? signal}).`),
+        this.crashed(`The voice engine stopped (code ${code ?? signal}).`, gaveUp(code, signal)),
       ),
     )
     return process
@@ -197,7 +206,7 @@ export class VoiceEngine {
     }
     const waiting = this.take(reply.id)
     if (reply.ok) waiting?.resolve(reply.result)
-    else waiting?.reject(new Error(reply.error))
+    else waiting?.reject(waiting.type === 'tts:load' ? new UnusableModel(reply.error) : new Error(reply.error))
   }
 
   private take(id: number): Waiting | undefined {
@@ -207,7 +216,10 @@ export class VoiceEngine {
     return waiting
   }
 
-  private crashed(reason: string): void {
+  private crashed(reason: string, byItself = false): void {
+    // It does one thing after the other: the first is what it ended at.
+    const [first] = this.waiting
+    if (byItself && first?.[1].type === 'tts:load') this.take(first[0])?.reject(new UnusableModel(STOPPED))
     // After an error of the line to it, it may still run.
     this.process?.kill()
     this.process = null
