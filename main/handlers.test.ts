@@ -88,4 +88,6 @@ it('lets a page that nobody has pressed anything in neither record nor call', as
   const [listens, records, calls, callsAgain] = await outcomes()
   expect([listens, callsAgain]).toEqual([true, refused])
   expect([records, calls]).not.toContain(refused)
+  // The recording failed, so there is nothing to listen for.
+  expect(page.listens).toBe(false)
 })

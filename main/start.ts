@@ -34,6 +34,7 @@ import {
   AudioSessionArbiter,
   createVoiceShortcutRuntime,
   openVoiceSocket,
+  PageMicrophone,
   registerLiveVoiceIpc,
   registerVoiceIpc,
   startSpeechProcess,
@@ -89,6 +90,12 @@ export const runApplication = async (
   const auth = new AuthService({ store, config, http, clock, log, facts, opener })
   const requests: RequestRegistry = new RequestRegistry(() => mainWindow.live(), new Presses(clock))
   const audio = new AudioSessionArbiter()
+  const microphone = new PageMicrophone({
+    audio,
+    clock,
+    isPressed: () => requests.presses.take('microphone', 'recently'),
+    close: () => mainWindow.live()?.closeMicrophone(),
+  })
   const givenPaths = new GivenPaths()
   const mainWindow = new MainWindow({
     facts,
@@ -98,8 +105,7 @@ export const runApplication = async (
     log,
     bridgeScript: join(codeFolder, 'bridge', 'bridge.js'),
     icon: join(facts.applicationRoot, 'build', 'icon.png'),
-    // A conversation that the person has begun listens whenever it needs to.
-    mayListen: () => audio.current !== null || requests.presses.take('microphone', 'recently'),
+    mayListen: () => microphone.mayOpen(),
     connect(window) {
       requests.attach(window)
       window.on('filesGiven', givenPaths.add)

@@ -131,7 +131,7 @@ export interface WindowOptions {
   onOpenWindow(url: string): void
   /** Whether the page may go to this address. */
   mayNavigate(url: string, current: string): boolean
-  /** Whether the page may use the microphone now; without it, always. */
+  /** Whether the page may open the microphone now; without it, always. */
   mayListen?(): boolean
 }
 
@@ -186,6 +186,8 @@ export interface AppWindow {
   /** Back from minimized or maximized. */
   restore(): void
   close(): void
+  /** Ends all that the page hears by, whether it wants or not. */
+  closeMicrophone(): void
   /** 0 to 1, or null for none. */
   setProgress(part: number | null): void
   on<E extends keyof WindowEvents>(event: E, listener: (...details: WindowEvents[E]) => void): Stop

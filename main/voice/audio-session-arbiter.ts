@@ -1,3 +1,5 @@
+import type { Stop } from '../../platform/index.ts'
+
 /** Dictation on this computer, a live conversation, or the spoken review of an approval. */
 type AudioUse = 'local' | 'live' | 'approval'
 
@@ -10,6 +12,7 @@ export interface AudioLease {
 /** The one owner of microphone and voice in the process. */
 export class AudioSessionArbiter {
   private owner: AudioLease | null = null
+  private readonly free = new Set<() => void>()
 
   get current(): AudioLease | null {
     return this.owner
@@ -25,13 +28,25 @@ export class AudioSessionArbiter {
     return this.owner === lease
   }
 
+  /** Told whenever its owner has gone. */
+  onFree(listener: () => void): Stop {
+    this.free.add(listener)
+    return () => this.free.delete(listener)
+  }
+
   release(lease: AudioLease): void {
-    if (this.owns(lease)) this.owner = null
+    if (this.owns(lease)) this.leave()
   }
 
   cancel(): void {
-    const owner = this.owner
+    const { owner } = this
+    if (!owner) return
+    this.leave()
+    owner.cancel()
+  }
+
+  private leave(): void {
     this.owner = null
-    owner?.cancel()
+    for (const listener of [...this.free]) listener()
   }
 }

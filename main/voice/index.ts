@@ -10,6 +10,7 @@ export { registerLiveVoiceIpc } from './live/register-live-voice.ts'
 export { VoiceModelStore } from './models/model-store.ts'
 export { unpackInThread } from './models/unpack-thread.ts'
 export { VoiceNoteStore } from './notes/note-store.ts'
+export { PageMicrophone } from './page-microphone.ts'
 export { openVoiceSocket } from './relay/index.ts'
 export type { VoiceShortcutService } from './shortcut/shortcut-service.ts'
 export {

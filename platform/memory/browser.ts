@@ -34,6 +34,8 @@ interface MemoryPage {
   press(keys: string): void
   /** Whether the page gets the microphone that it asks for. */
   listen(): boolean
+  /** Whether it still has the microphone. */
+  readonly listens: boolean
   crash(reason: string, exitCode: number): void
 }
 
@@ -112,6 +114,8 @@ class MemoryWindow implements AppWindow {
   url = ''
   state: WindowState = { visible: false, focused: false, minimized: false, maximized: false }
   document: Document | null = null
+  /** The page has the microphone open. */
+  listens = false
 
   private readonly events = new Events<WindowEvents>()
   private readonly signals = new Listeners<Parameters<Parameters<PageMessages['onSignal']>[0]>>()
@@ -237,6 +241,10 @@ class MemoryWindow implements AppWindow {
     this.change({ visible: false, focused: false, minimized: false })
     if (death !== null) this.emit('crashed', { reason: death, exitCode: -1 })
     this.emit('closed')
+  }
+
+  closeMicrophone(): void {
+    this.listens = false
   }
 
   setProgress(): void {
@@ -416,7 +424,14 @@ export const createMemoryBrowser = (context: BrowserContext): MemoryBrowser => {
         },
         click: () => own.emit('pressed'),
         press: keys => own.press(keys),
-        listen: () => own.options.mayListen?.() ?? true,
+        listen() {
+          const mayOpen = own.options.mayListen?.() ?? true
+          own.listens ||= mayOpen
+          return mayOpen
+        },
+        get listens() {
+          return own.listens
+        },
         crash(reason, exitCode) {
           own.document = null
           own.emit('crashed', { reason, exitCode })

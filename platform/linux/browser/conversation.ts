@@ -145,9 +145,18 @@ export class Conversation implements PageMessages {
       })
     else if (message[0] === 'microphone') {
       this.listening++
-      this.answer(port, message[1], () => this.requested.microphone(true))
-    } else if (message[0] === 'microphoneClosed' && this.listening > 0 && --this.listening === 0)
-      this.requested.microphone(false).catch(() => undefined) // The browser has gone.
+      this.answer(port, message[1], () =>
+        this.requested.microphone(true).catch(failure => {
+          this.heardEnough()
+          throw failure
+        }),
+      )
+    } else if (message[0] === 'microphoneClosed') this.heardEnough()
+  }
+
+  /** One of those that listen doesn't any more. */
+  private heardEnough(): void {
+    if (this.listening > 0 && --this.listening === 0) this.requested.microphone(false).catch(() => undefined) // The browser has gone.
   }
 
   private answer(port: DocumentPort, id: number, ask: () => Promise<unknown>): void {

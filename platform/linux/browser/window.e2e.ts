@@ -258,6 +258,17 @@ it('lets the page listen only while it does, and save nothing', async () => {
   await vi.waitFor(async () => expect(await state()).toBe('denied'))
   await vi.waitFor(async () => expect(await page.evaluate('copy.readyState')).toBe('ended'))
 
+  // One that was refused doesn't count, and a page that goes on listening is ended.
+  listens.mockReturnValueOnce(false)
+  const listen =
+    'navigator.mediaDevices.getUserMedia({ audio: true }).then(stream => Object.assign(globalThis, { heard: stream }), () => null)'
+  await page.evaluate(`${listen}.then(() => 0)`)
+  await page.evaluate(`${listen}.then(() => 0)`)
+  expect(await page.evaluate('heard.active')).toBe(true)
+  window.closeMicrophone()
+  await vi.waitFor(async () => expect(await page.evaluate('heard.active')).toBe(false))
+  expect(await state()).toBe('denied')
+
   const saving = vi.fn()
   const session = await page.createCDPSession()
   await session.send('Page.enable')

@@ -186,6 +186,10 @@ export class ChromiumWindow implements AppWindow {
     this.whenOpened(page => page.close())
   }
 
+  closeMicrophone(): void {
+    this.permit(false).catch(() => undefined) // The browser has gone.
+  }
+
   setProgress(): void {
     // Desktops have no common way to show it.
   }
