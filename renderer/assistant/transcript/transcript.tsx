@@ -1,7 +1,7 @@
 import { ArrowDown, History } from 'lucide-react'
-import { Fragment, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { Fragment, useEffect, useLayoutEffect, useMemo } from 'react'
 import type { VynAiActivitySnapshot, VynAiMessage } from '../../../shared/assistant/index.ts'
-import { Button, classes, recentTimeLabel, Spinner, useNextPageSentinel } from '../../kit/index.ts'
+import { Button, classes, recentTimeLabel, Spinner } from '../../kit/index.ts'
 import { messageActivitySnapshots } from '../activity/message-activity.ts'
 import { ControlSteps } from '../control/use-control.tsx'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
@@ -9,6 +9,7 @@ import { VynAiJobsStatus } from '../jobs-status.tsx'
 import { VynAiSystemNotice } from '../system-notice.tsx'
 import { useAwaitedJobs } from '../tasks/awaited-jobs.ts'
 import { startOfDay } from '../times.ts'
+import { useEarlierRows } from './earlier-rows.ts'
 import { News } from './news.tsx'
 import { OwnerRow } from './owner-row.tsx'
 import { ReplyInProgress } from './reply-in-progress.tsx'
@@ -18,10 +19,6 @@ import styles from './transcript.module.css'
 import type { TranscriptEnd } from './transcript-end.ts'
 import { startsGroup, type TranscriptRow, transcriptRows } from './transcript-rows.ts'
 import { VynAiWelcome } from './welcome.tsx'
-
-/** A chat opens with its newest rows. Earlier ones follow as the reader comes near them. */
-const FIRST_ROWS = 12
-const MORE_ROWS = 40
 
 /** The open conversation, newest message last. */
 export const Transcript = ({ end, onOpenTasks }: { end: TranscriptEnd; onOpenTasks: () => void }) => {
@@ -66,33 +63,6 @@ export const Transcript = ({ end, onOpenTasks }: { end: TranscriptEnd; onOpenTas
 const AwaitedJobs = ({ onOpenTasks }: { onOpenTasks: () => void }) => (
   <VynAiJobsStatus jobs={useAwaitedJobs()} onOpenTasks={onOpenTasks} />
 )
-
-/** The first row that is drawn, and what draws more of them above it. */
-const useEarlierRows = (count: number, { scroller }: TranscriptEnd) => {
-  const latest = Math.max(0, count - FIRST_ROWS)
-  const [held, setHeld] = useState(latest)
-  const start = Math.min(held, latest)
-  const fromEnd = useRef<number | null>(null)
-
-  const sentinel = useNextPageSentinel({
-    hasNextPage: start > 0,
-    isFetchingNextPage: false,
-    fetchNextPage: () => {
-      const area = scroller.current
-      fromEnd.current = area && area.scrollTop < 1 ? area.scrollHeight : null
-      setHeld(Math.max(0, start - MORE_ROWS))
-    },
-  })
-
-  // At the very top the browser wouldn't keep what is read in its place.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only more rows move it
-  useLayoutEffect(() => {
-    if (scroller.current && fromEnd.current !== null)
-      scroller.current.scrollTop = scroller.current.scrollHeight - fromEnd.current
-    fromEnd.current = null
-  }, [start])
-  return { start, sentinel }
-}
 
 const Rows = ({ end }: { end: TranscriptEnd }) => {
   const messages = useConversationState(state => state.messages)
