@@ -12,10 +12,9 @@ it('draws what is read back for as long as the reader is there, not with each la
   const seeTop = scriptListEnd()
   const scroller = { current: document.createElement('div') }
   const top = document.body.appendChild(document.createElement('div'))
-  const { result, rerender } = renderHook(
-    ({ count, showJump }) => useEarlierRows(count, { scroller, showJump }),
-    { initialProps: { count: 500, showJump: false } },
-  )
+  const { result, rerender } = renderHook(({ count, showJump }) => useEarlierRows(count, { scroller, showJump }), {
+    initialProps: { count: 500, showJump: false },
+  })
   expect(result.current.start).toBe(488)
   for (const start of [448, 408]) {
     const stop = result.current.sentinel(top)
