@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
@@ -36,6 +36,25 @@ it('leaves a second start to the first, and comes forward', async () => {
   expect(await application.startAgain()).toBe(0)
   const page = await until('the window', () => application.findPage().catch(() => null))
   await page.locator('input[type=password]').wait()
+})
+
+it('leaves no address of a record in the browser’s files, nor what an earlier version left there', async () => {
+  const application = await launch()
+  const browser = join(application.userData, 'browser')
+  const naming = (id: string) =>
+    readdirSync(browser, { recursive: true, withFileTypes: true })
+      .filter(file => file.isFile() && readFileSync(join(file.parentPath, file.name)).includes(id))
+      .map(({ name }) => name)
+  await application.page.evaluate(`location.hash = '/sales/SINV-4711'`)
+  await until('the note of the page', () => naming('SINV-4711').length > 0)
+  await application.quit()
+  expect(naming('SINV-4711')).toEqual([])
+
+  const left = join(browser, 'Default/Sessions')
+  mkdirSync(left)
+  writeFileSync(join(left, 'Apps_1'), 'SINV-0815')
+  await application.start()
+  expect(naming('SINV-0815')).toEqual([])
 })
 
 it('takes its browser along when it is killed', async () => {

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -35,6 +35,34 @@ export const createProfile = async (folder: string): Promise<void> => {
     writeFileSync(join(folder, 'Default/Preferences'), JSON.stringify(preferences), { flag: 'wx' })
   } catch (failure) {
     if ((failure as NodeJS.ErrnoException).code !== 'EEXIST') throw failure
+  }
+}
+
+const pageRecords = [
+  'Default/History',
+  'Default/Favicons',
+  'Default/Top Sites',
+  'Default/Shortcuts',
+  'Default/Network Action Predictor',
+  'Default/Visited Links',
+  'Default/Sessions',
+  'Default/Sessions_Encrypted',
+  'segmentation_platform',
+]
+
+/**
+ * Removes what the browser notes of the pages that were shown: their addresses name records of the business. No setting
+ * keeps it from all of that. Only while it doesn't run.
+ */
+export const forgetPages = (profile: string): void => {
+  for (const name of pageRecords) {
+    for (const ending of ['', '-journal', '-wal', '-shm']) {
+      try {
+        rmSync(join(profile, `${name}${ending}`), { recursive: true, force: true })
+      } catch {
+        // The next start or end tries it again. Nobody should be kept from working by it.
+      }
+    }
   }
 }
 

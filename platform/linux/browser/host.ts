@@ -1,7 +1,15 @@
 import { join } from 'node:path'
 import type { Facts, Size } from '../../index.ts'
 import { Listeners } from '../../listeners.ts'
-import { type Chromium, chromiumFlags, createProfile, endOrphan, findChromium, launchChromium } from './chromium.ts'
+import {
+  type Chromium,
+  chromiumFlags,
+  createProfile,
+  endOrphan,
+  findChromium,
+  forgetPages,
+  launchChromium,
+} from './chromium.ts'
 import { Display } from './display.ts'
 import type { Session } from './protocol.ts'
 
@@ -68,6 +76,10 @@ export class BrowserHost {
     private readonly flags: string[],
   ) {}
 
+  private get profile(): string {
+    return join(this.facts.userData, 'browser')
+  }
+
   get connection() {
     return this.running?.connection ?? null
   }
@@ -123,8 +135,12 @@ export class BrowserHost {
 
   private async openNow(): Promise<NativePage> {
     await this.ending
-    const profile = join(this.facts.userData, 'browser')
-    if (!this.running) await endOrphan(profile)
+    const { profile } = this
+    if (!this.running) {
+      await endOrphan(profile)
+      // It may have been killed, or been left by a version that kept them.
+      forgetPages(profile)
+    }
     const [program] = await Promise.all([this.findProgram(), createProfile(profile)])
     if (this.closed) throw new Error('The application is ending')
     const flags = [...chromiumFlags(profile, process.getuid?.(), this.flags), `--app=${EMPTY_PAGE}`]
@@ -167,7 +183,11 @@ export class BrowserHost {
   }
 
   private adopt(chromium: Chromium): Running {
-    const running: Running = { ...chromium, pages: new Map() }
+    const ended = chromium.ended.then(reason => {
+      forgetPages(this.profile)
+      return reason
+    })
+    const running: Running = { ...chromium, ended, pages: new Map() }
     const { connection } = chromium
     const { browser } = connection
     const sessions = new Map<string, string>()
