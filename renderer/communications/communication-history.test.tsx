@@ -29,9 +29,10 @@ afterEach(() => {
   vi.resetAllMocks()
 })
 
-const open = (props: CommunicationHistoryProps) =>
+const newClient = () => new QueryClient({ defaultOptions: { queries: { retry: false } } })
+const open = (props: CommunicationHistoryProps, client = newClient()) =>
   render(
-    <QueryClientProvider client={new QueryClient({ defaultOptions: { queries: { retry: false } } })}>
+    <QueryClientProvider client={client}>
       <CommunicationHistory {...props} />
     </QueryClientProvider>,
   )
@@ -68,6 +69,41 @@ it('goes on page by page, with each message once, and starts anew for another ki
   await screen.findByText('No Outbox messages have been recorded.')
   press('Communications')
   expect(subjects()).toHaveLength(3)
+})
+
+it('reads only its first page anew for somebody who comes back, and all of them when asked to', async () => {
+  let mail = Array.from({ length: 8 }, (_, at) => record(at))
+  history.mockImplementation(async ({ cursor = '0' }) => {
+    const end = Number(cursor) + 2
+    return page(mail.slice(Number(cursor), end), end < mail.length ? `${end}` : null)
+  })
+  const client = newClient()
+  const visit = async (requests: number, shown: string[]) => {
+    history.mockClear()
+    const { unmount } = open({}, client)
+    await waitFor(() => expect([history.mock.calls.length, subjects()]).toEqual([requests, shown]))
+    return unmount
+  }
+  const all = () => mail.map(({ subject }) => subject)
+  let leave = await visit(1, all().slice(0, 2))
+  for (const count of [4, 6, 8]) {
+    press('Load more history')
+    await waitFor(() => expect(subjects()).toHaveLength(count))
+  }
+  leave()
+
+  mail = [record(10), record(0, { subject: 'Changed' }), ...mail.slice(1)]
+  leave = await visit(1, all())
+  await waitFor(() => expect(client.isFetching()).toBe(0))
+  mail = mail.with(-2, record(6, { subject: 'Changed too' }))
+  press('Refresh history')
+  await waitFor(() => expect(subjects()).toEqual(all().slice(0, 8)))
+  leave()
+
+  // So much that nothing of the first page is left there: the pages after it are others.
+  mail = [record(11), record(12), record(13), ...mail]
+  leave = await visit(4, all().slice(0, 8))
+  leave()
 })
 
 it('keeps what is listed when a later page can’t be read', async () => {

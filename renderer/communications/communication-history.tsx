@@ -39,7 +39,7 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
   const [role, setRole] = useState<RoleFilter>('')
   const [expanded, setExpanded] = useState<string | null>(null)
   const [isOn, setOn] = useState(target === undefined)
-  const { query, records, leftOut } = useCommunicationHistory(kind, target, role, isOn)
+  const { query, refresh, records, leftOut } = useCommunicationHistory(kind, target, role, isOn)
   const { loading, error, problem, nextProblem } = useReading(query)
   const accounts = useCommunicationAccounts(isOn)
   const saving = useOneRun('The attachment could not be saved.')
@@ -63,7 +63,7 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
           </p>
         </div>
         {isOn && (
-          <Button icon={RefreshCw} loading={query.isFetching} onClick={() => void query.refetch()}>
+          <Button icon={RefreshCw} loading={query.isFetching} onClick={() => void refresh()}>
             Refresh history
           </Button>
         )}

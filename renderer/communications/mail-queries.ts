@@ -1,35 +1,85 @@
 // What the history of mail reads. A saved e-mail makes everything under "communication-history" stale.
 
-import { useInfiniteQuery, useQuery } from '@tanstack/react-query'
-import type { CommunicationKind, CommunicationRecord, CommunicationTarget } from '../../shared/communications.ts'
+import { type InfiniteData, type QueryKey, useInfiniteQuery, useQuery } from '@tanstack/react-query'
+import { useRef } from 'react'
+import type {
+  CommunicationKind,
+  CommunicationPage,
+  CommunicationRecord,
+  CommunicationTarget,
+} from '../../shared/communications.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 
 export type RoleFilter = CommunicationRecord['assistantRole'] | ''
 
+/** When it was read tells which of two versions of a message is the latest. */
+type ReadPage = CommunicationPage & { readAt: number }
+
+/**
+ * The first page as it is now, with what new mail has moved on from it: the pages known after it still follow. Null when
+ * so much has come that they don't.
+ */
+const continued = (now: ReadPage, before: ReadPage): ReadPage | null => {
+  const ids = new Set(now.records.map(({ id }) => id))
+  const last = before.records.findLastIndex(({ id }) => ids.has(id))
+  if (last === -1) return null
+  return { ...now, records: [...now.records, ...before.records.slice(last + 1)], nextCursor: before.nextCursor }
+}
+
+/** Each message once: where it came first, as it was read last. */
+const merged = (pages: readonly ReadPage[]): CommunicationRecord[] => {
+  const latest = new Map(
+    pages
+      .toSorted((one, other) => one.readAt - other.readAt)
+      .flatMap(({ records }) => records.map(record => [record.id, record] as const)),
+  )
+  const ids = new Set(pages.flatMap(({ records }) => records.map(({ id }) => id)))
+  return [...ids].flatMap(id => latest.get(id) ?? [])
+}
+
+/**
+ * Coming back to the history costs one request, however far back somebody has read: only its first page is read anew.
+ * `refresh` reads them all.
+ */
 export const useCommunicationHistory = (
   kind: CommunicationKind,
   target: CommunicationTarget | undefined,
   role: RoleFilter,
   enabled: boolean,
 ) => {
+  const readsAll = useRef(false)
+  /** The history whose known pages still follow its first one. */
+  const isContinued = useRef<QueryKey>(null)
   const query = useInfiniteQuery({
     queryKey: ['communication-history', kind, target ?? null, role],
-    queryFn: ({ pageParam: cursor }) =>
-      desktopBridge().communications.history({
+    queryFn: async ({ client, queryKey, pageParam: cursor }): Promise<ReadPage> => {
+      const held = client.getQueryData<InfiniteData<ReadPage, string>>(queryKey)
+      const known = held?.pages[held.pageParams.indexOf(cursor)]
+      if (known && cursor !== '' && isContinued.current === queryKey) return known
+      const page = await desktopBridge().communications.history({
         kind,
         ...(target && { target }),
         ...(role !== '' && { assistantRole: role }),
         ...(cursor !== '' && { cursor }),
-      }),
+      })
+      const read = { ...page, readAt: Date.now() }
+      if (cursor !== '') return read
+      const whole = known && !readsAll.current ? continued(read, known) : null
+      isContinued.current = whole && queryKey
+      return whole ?? read
+    },
     initialPageParam: '',
     getNextPageParam: ({ nextCursor }) => nextCursor || undefined,
     enabled,
   })
+  const refresh = async () => {
+    readsAll.current = true
+    await query.refetch()
+    readsAll.current = false
+  }
   const pages = query.data?.pages ?? []
-  const all = pages.flatMap(page => page.records)
   const leftOut = pages.reduce((sum, page) => sum + page.leftOut, 0)
-  // New mail moves the pages on: what comes twice stands where it came first, as it came last.
-  return { query, records: [...new Map(all.map(record => [record.id, record])).values()], leftOut }
+  return { query, refresh, records: merged(pages), leftOut }
 }
 
 export const useCommunicationAccounts = (enabled: boolean) =>
