@@ -175,6 +175,16 @@ describe.each([0, 1])('company %i', index => {
   })
 })
 
+it('finds sales by what is typed of the customer', () => {
+  const call = workspace({})
+  const list = (customer: string) => call('list_records', { domain: 'sales', customer, page: 1, page_size: 100 })
+  const [sale] = call('list_records', { domain: 'sales', page: 1, page_size: 1 }).records
+  const names: string[] = list(` ${sale.title.slice(0, 5).toUpperCase()}`).records.map((one: Wire) => one.title)
+  expect(names).toContain(sale.title)
+  expect(names.every(name => name.toLowerCase().includes(sale.title.slice(0, 5).toLowerCase()))).toBe(true)
+  expect(list('nobody of that name').total).toBe(0)
+})
+
 it.each<[string, Who, Record<string, string>]>([
   ['all companies', { companies: [0, 1] }, {}],
   ['one customer', {}, { customer: 'CUST-00001' }],

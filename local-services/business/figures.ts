@@ -18,7 +18,7 @@ export interface Scope {
   locationIds: readonly number[]
   from: string
   to: string
-  customerId?: number
+  customerIds?: readonly number[]
   shift?: Shift
 }
 
@@ -81,15 +81,15 @@ const split = (today: string, list: readonly (Document & { dueDate?: string })[]
 
 /** With a customer only what concerns that customer is left: no purchases and no expenses. */
 export const figuresOf = (book: Book, scope: Scope): Figures => {
-  const { customerId } = scope
+  const { customerIds } = scope
   const sales = book.sales.filter(
-    one => !one.draft && within(scope, one) && (customerId === undefined || one.customerId === customerId),
+    one => !one.draft && within(scope, one) && (customerIds?.includes(one.customerId) ?? true),
   )
-  const general = customerId === undefined
+  const general = customerIds === undefined
   const purchases = general ? book.purchases.filter(one => !one.draft && within(scope, one)) : []
   const expenses = general ? book.expenses.filter(one => !one.draft && within(scope, one)) : []
   const payments = book.payments.filter(
-    one => within(scope, one) && (general || (one.party.kind === 'customer' && one.party.id === customerId)),
+    one => within(scope, one) && (general || (one.party.kind === 'customer' && customerIds.includes(one.party.id))),
   )
   const revenue = sum(sales, one => one.total)
   const cost = sum(sales, one => one.cost)

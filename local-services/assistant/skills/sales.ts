@@ -17,7 +17,7 @@ export const sales: Skill = {
       const { company, period, money } = inquiry
       const { book } = task
       const customer = customerIn(task, company.id)
-      const scope = { ...inquiry.scope, customerId: customer?.id }
+      const scope = { ...inquiry.scope, customerIds: customer && [customer.id] }
       const to = customer ? ` to ${plain(customer.displayName)}` : ''
       const figures = await task.step(
         'records',

@@ -1,3 +1,4 @@
+import { found } from '../../business/access.ts'
 import type { Book } from '../../business/book.ts'
 import { isDay } from '../../business/days.ts'
 import type { Scope } from '../../business/figures.ts'
@@ -182,6 +183,15 @@ export const contactNamed = (book: Book, kind: ContactKind, name: string): Conta
   return contact
 }
 
+/** The filter "customer" is what somebody has typed. Nothing when there is none. */
+export const customersSought = ({ book, args }: Call): number[] | undefined => {
+  const text = args.text('customer')
+  if (text === '') return undefined
+  return book.contacts
+    .filter(({ kind, key, displayName }) => kind === 'customer' && found(text, key, displayName))
+    .map(({ id }) => id)
+}
+
 export const periodOf = (args: Args): { from: string; to: string } => {
   const period = { from: args.day('from'), to: args.day('to') }
   if (period.to < period.from) throw siteInvalid('from must not be after to')
@@ -193,13 +203,12 @@ export const periodOf = (args: Args): { from: string; to: string } => {
 export const scopeOf = (call: Call): Scope & { currency: string } => {
   const { companyIds, locationIds } = places(call)
   const currency = call.book.company(companyIds[0] ?? 0).currency
-  const customer = call.args.text('customer')
   return {
     currency,
     companyIds: companyIds.filter(id => call.book.company(id).currency === currency),
     locationIds,
     ...periodOf(call.args),
-    customerId: customer === '' ? undefined : customerNamed(call.book, customer).id,
+    customerIds: customersSought(call),
   }
 }
 

@@ -38,7 +38,7 @@ const dashboard = (call: Call) => {
   })
   const state = (permitted: boolean, applies = true) =>
     permitted ? (applies ? 'measured' : 'notApplicable') : 'unavailable'
-  const general = scope.customerId === undefined
+  const general = scope.customerIds === undefined
   const sells = may(account, 'sales')
   const buys = may(account, 'purchases')
   const spends = may(account, 'expenses')

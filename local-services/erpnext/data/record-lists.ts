@@ -14,7 +14,7 @@ import type {
   Sale,
 } from '../../business/records.ts'
 import { siteInvalid } from '../../contract.ts'
-import { type Call, customerNamed, kindOf, need, needContact, pageOf, periodOf, places, statusOf } from './common.ts'
+import { type Call, customersSought, kindOf, need, needContact, pageOf, periodOf, places, statusOf } from './common.ts'
 import {
   archiveActions,
   balanceOf,
@@ -165,7 +165,7 @@ export const listRecords = (call: Call) => {
     companyIds.includes(one.companyId) && locationIds.includes(one.locationId)
   const period = args.has('from') || args.has('to') ? periodOf(args) : null
   const dated = (one: { date: string }) => period === null || (one.date >= period.from && one.date <= period.to)
-  const customer = args.text('customer') === '' ? null : customerNamed(book, args.text('customer')).id
+  const customers = customersSought(call)
   const view = args.text('invoice_view')
 
   if (domain === 'sales' || domain === 'purchases') {
@@ -175,7 +175,7 @@ export const listRecords = (call: Call) => {
         here(one) &&
         dated(one) &&
         invoiceView(book, view, one) &&
-        (customer === null || contactIdOf(one) === customer) &&
+        (customers?.includes(contactIdOf(one)) ?? true) &&
         found(search, one.key, one.reference, book.contactName(contactIdOf(one))),
     )
     return pageOf(args, rows, one => invoiceRow(book, one))

@@ -15,12 +15,12 @@ export const matchesFilters = (session: VynSession, values: Fields): ((record: F
   const period = periodOf(values)
   const place = location(session, values.warehouse)
   const placeId = place && String(place.id)
-  const customer = text(values.customer)
+  const customer = text(values.customer).toLowerCase()
   return record => {
     if (period && !nativeDateMatches(record, period.from, period.to)) return false
     if (placeId !== undefined && text(record.location_id) !== placeId) return false
     if (customer === '') return true
     const { id, name, business_name } = fields(record.contact)
-    return [id, name, business_name].some(value => text(value) === customer)
+    return text(id) === customer || [name, business_name].some(value => text(value).toLowerCase().includes(customer))
   }
 }

@@ -18,6 +18,7 @@ describe('lists', () => {
     ['the period', {}, ['1', '2', '3']],
     ['the location', { warehouse: '1' }, ['1', '3']],
     ['the customer’s name', { customer: 'Bo Ltd' }, ['1']],
+    ['a part of the customer’s name', { customer: 'bo l' }, ['1']],
     ['the customer’s id', { customer: '6' }, ['2', '3']],
     ['what is due', { invoice_view: 'due' }, ['1', '3']],
     ['what is paid', { invoice_view: 'paid' }, ['2']],
