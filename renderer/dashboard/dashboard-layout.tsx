@@ -4,10 +4,14 @@ import type { DashboardSnapshot } from '../../shared/dashboard.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { formatDashboardMoney, resolveCurrency } from '../kit/index.ts'
 import {
+  FiguresScope,
+  locationLabel,
+  previousPeriodLabel,
   releaseCapabilitiesForBackend,
   releaseExpenseAccess,
   releasePurchaseAccess,
   releaseSalesAccess,
+  selectedPeriodLabel,
 } from '../shell/index.ts'
 import { formatCompactMoney, percent } from './amounts.ts'
 import { CashflowPanel, type CashflowView } from './cashflow-panel.tsx'
@@ -17,14 +21,16 @@ import { BusinessInsights } from './insights.tsx'
 import { MarginDial } from './margin-dial.tsx'
 import { measuredAreas } from './measured-areas.ts'
 import { ExpensePayments, InvoicePayments, PurchasePayments } from './payment-panels.tsx'
-import { previousPeriodLabel, selectedPeriodLabel } from './periods.ts'
 import { ReorderAlerts, TrendingProducts } from './products.tsx'
 import { filteredCashflowSeries, pulseHistory, reportedRevenueSeries } from './pulse-history.ts'
 import { PulseStrip, pulseWindow, tiles } from './pulse-strip.tsx'
 import { PulseTile } from './pulse-tile.tsx'
 
-const scopeOf = ({ company, warehouse, shift }: DashboardSnapshot['filters']): string =>
-  [company || 'All companies', warehouse, shift && `Shift ${shift}`].filter(Boolean).join(' · ')
+const scopeOf = (
+  { company, warehouse, shift }: DashboardSnapshot['filters'],
+  session: RendererSession | null,
+): string =>
+  [company || 'All companies', locationLabel(warehouse, session), shift && `Shift ${shift}`].filter(Boolean).join(' · ')
 
 const expensesName = {
   expenseClaims: 'approved claims',
@@ -73,6 +79,7 @@ export const DashboardLayout = ({
 
   return (
     <>
+      <FiguresScope filters={filters} />
       <PulseStrip label="Dashboard pulses" five={opensPurchases}>
         <PulseTile
           {...tiles.moneyIn}
@@ -181,7 +188,7 @@ export const DashboardLayout = ({
             distribution={snapshot.expenseDistribution}
             currency={currency}
             period={period}
-            scope={scopeOf(filters)}
+            scope={scopeOf(filters, session)}
           />
         </div>
         <div className={styles.column}>

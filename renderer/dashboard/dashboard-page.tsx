@@ -13,6 +13,7 @@ import {
 import {
   dashboardFiltersForBackend,
   dashboardNeedsCompany,
+  FiguresScope,
   releasePurchaseAccess,
   useAppStore,
   vynAiAccountScope,
@@ -53,6 +54,7 @@ const Content = () => {
     const includePurchases = releasePurchaseAccess(session ?? noRights)
     return (
       <div className={styles.page}>
+        <FiguresScope filters={filters} />
         <DashboardPulseShell
           filters={filters}
           includePurchases={includePurchases}

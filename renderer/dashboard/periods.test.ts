@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { dashboardPulseGranularity } from '../../shared/dashboard-arithmetic.ts'
-import { presetRange } from '../shell/index.ts'
-import { axisLabels, previousPeriodLabel, selectedPeriodLabel } from './periods.ts'
+import { presetRange, previousPeriodLabel, selectedPeriodLabel } from '../shell/index.ts'
+import { axisLabels } from './periods.ts'
 
 const zone = process.env.TZ
 // The clocks go forward on 9 March and back on 2 November 2025.

@@ -18,7 +18,15 @@ import {
   useFocusKept,
 } from '../kit/index.ts'
 import { type ListTexts, NameCell, RecordListFrame, type RecordTable } from '../record-frame/index.ts'
-import { initialFrom, navigate, pathSegment, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import {
+  FiguresScope,
+  initialFrom,
+  navigate,
+  pathSegment,
+  releaseCapabilitiesForBackend,
+  useAppStore,
+  type WorkspaceFilters,
+} from '../shell/index.ts'
 import { type InvoiceKind, useInvoiceDownload } from './invoice-download.ts'
 import styles from './invoice-list.module.css'
 import { type InvoiceView, useInvoices } from './sales-queries.ts'
@@ -58,6 +66,8 @@ export const InvoiceList = ({
   const { running, failure, download } = useInvoiceDownload({ domain, doctype })
   useFocusKept(running !== null)
 
+  // The totals of the POS know no customer, so what stands above them names none.
+  const ofCustomer = backend === 'vyn' && filters.customer ? ` · Customer “${filters.customer}”` : ''
   const noun = doctype.toLowerCase()
   const path = ({ id }: RecordSummary) => `/${domain}/${pathSegment(id)}`
   const table: RecordTable<RecordSummary> = {
@@ -123,7 +133,7 @@ export const InvoiceList = ({
     <RecordListFrame
       title={title}
       isPage
-      count={`${invoices.total} permission-visible invoices`}
+      count={`${invoices.total} permission-visible invoices${ofCustomer}`}
       actions={action}
       toolbar={
         <Tabs
@@ -151,10 +161,14 @@ export const CHOOSE_A_BUSINESS = 'Choose a business in the header to view invoic
 
 /** The totals above a list, or why there are none. */
 export const InvoiceTotals = ({
+  filters,
   failure,
   problem,
   figures,
 }: {
+  /** What the totals are narrowed by. */
+  filters: Partial<WorkspaceFilters>
+
   failure?: string
   problem: ReadProblem | null
   figures: readonly BandFigure[]
@@ -164,6 +178,7 @@ export const InvoiceTotals = ({
   ) : (
     <>
       <ReadNotice problem={problem} />
+      <FiguresScope filters={filters} />
       <FiguresBand figures={figures} />
     </>
   )

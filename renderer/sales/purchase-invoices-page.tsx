@@ -1,7 +1,12 @@
 import { Info } from 'lucide-react'
 import type { PurchaseInvoiceSummary } from '../../shared/records.ts'
 import { formatMoney, resolveCurrency, Tabs, useReading } from '../kit/index.ts'
-import { dashboardNeedsCompany, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import {
+  dashboardFiltersForBackend,
+  dashboardNeedsCompany,
+  releaseCapabilitiesForBackend,
+  useAppStore,
+} from '../shell/index.ts'
 import styles from './invoice-list.module.css'
 import { CHOOSE_A_BUSINESS, InvoiceList, InvoiceTotals } from './invoice-list.tsx'
 import { usePurchaseSummary } from './sales-queries.ts'
@@ -45,6 +50,7 @@ export const PurchaseInvoicesPage = ({ allowOutput }: { allowOutput: boolean }) 
         onChange={() => {}}
       />
       <InvoiceTotals
+        filters={{ ...dashboardFiltersForBackend(filters, session?.backend), shift: undefined }}
         problem={problem}
         failure={dashboardNeedsCompany(filters, session) ? CHOOSE_A_BUSINESS : error?.message}
         figures={(invoiceDueDateViews ? byDueDate : byPayment).map(([label, amount, note]) => ({

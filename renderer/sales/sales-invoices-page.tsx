@@ -1,7 +1,13 @@
 import { Plus } from 'lucide-react'
 import type { DashboardSnapshot } from '../../shared/dashboard.ts'
 import { Button, formatMoney, resolveCurrency, useReading } from '../kit/index.ts'
-import { dashboardNeedsCompany, navigate, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import {
+  dashboardFiltersForBackend,
+  dashboardNeedsCompany,
+  navigate,
+  releaseCapabilitiesForBackend,
+  useAppStore,
+} from '../shell/index.ts'
 import styles from './invoice-list.module.css'
 import { CHOOSE_A_BUSINESS, InvoiceList, InvoiceTotals } from './invoice-list.tsx'
 import { useSalesSummary } from './sales-queries.ts'
@@ -34,6 +40,7 @@ export const SalesInvoicesPage = ({ canCreate, allowOutput }: { canCreate: boole
   return (
     <section aria-label="Sales invoices" className={styles.page}>
       <InvoiceTotals
+        filters={dashboardFiltersForBackend(filters, session?.backend)}
         problem={problem}
         failure={dashboardNeedsCompany(filters, session) ? CHOOSE_A_BUSINESS : error?.message}
         figures={figures.map(([label, of]) => ({ label, value: data && formatMoney(of(data.invoices), currency) }))}

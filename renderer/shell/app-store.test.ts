@@ -23,6 +23,14 @@ const afterwards = (
 
 const chosen = { company: 'North Wind', warehouse: 'Main store', customer: 'Bo', shift: 4 }
 
+it('drops the customer with the company', () => {
+  store().setFilters({ company: 'North Wind', customer: 'Bo' })
+  store().setFilters({ warehouse: 'Main store', company: 'North Wind' })
+  expect(store().filters.customer).toBe('Bo')
+  store().setFilters({ company: undefined, warehouse: undefined })
+  expect(store().filters).not.toHaveProperty('customer')
+})
+
 it.each([
   ['a renewal', erpnextSession(), { company: 'North Wind', warehouse: 'Main store', customer: 'Bo' }],
   [

@@ -91,7 +91,12 @@ export const useAppStore = create<AppStore>(set => ({
       ...(!session && { workspaceCapabilities: noCapabilities }),
     })),
   setConnection: connection => set({ connection }),
-  setFilters: patch => set(({ filters }) => ({ filters: patched(filters, patch) })),
+  setFilters: patch =>
+    set(({ filters }) => {
+      const changesCompany = 'company' in patch && patch.company !== filters.company
+      // A customer of another company is no filter: it would leave nothing.
+      return { filters: patched(filters, { ...(changesCompany && { customer: undefined }), ...patch }) }
+    }),
   setShifts: shifts => set({ shifts }),
   setWorkspaceCapabilities: (session, capabilities) =>
     set({ workspaceCapabilities: { session, capabilities, failed: capabilities === null } }),

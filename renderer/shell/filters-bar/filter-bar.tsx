@@ -6,6 +6,7 @@ import { Button, classes, DateField, SelectField, TextField } from '../../kit/in
 import { useAppStore } from '../app-store.ts'
 import { warehouseScopeOptions } from '../business-locations.ts'
 import { useDebouncedValue } from '../debounced-value.ts'
+import { FiguresScope } from '../figures-scope.tsx'
 import { datePresets, isoDay, presetRange } from '../filters.ts'
 import { sessionHasVynShifts, vynShiftLabel } from '../vyn-shift-labels.ts'
 import { useVynShifts } from '../vyn-shifts.ts'
@@ -111,6 +112,16 @@ export const FilterBar = ({
           )}
         </div>
       </div>
+      {!expanded && (
+        <FiguresScope
+          filters={{
+            ...(dated && filters.preset === 'custom' && { from: filters.from, to: filters.to }),
+            ...(!projectsOnly && !expensesOnly && !walletOnly && { warehouse: filters.warehouse }),
+            ...(byShift && { shift: filters.shift }),
+            ...(byCustomer && { customer: filters.customer }),
+          }}
+        />
+      )}
       {expanded && !projectsOnly && (
         <div id={panel} className={styles.panel}>
           {dated && (
