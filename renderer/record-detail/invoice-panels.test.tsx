@@ -33,7 +33,9 @@ it('keeps an e-mail through a renewed session without a network, but not when pr
     </QueryClientProvider>,
   )
   fireEvent.click(await screen.findByRole('button', { name: 'Preview PDF' }))
-  fireEvent.click(await screen.findByRole('button', { name: 'Draft email' }))
+  const draft = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Draft email' })
+  await waitFor(() => expect(draft().disabled).toBe(false))
+  fireEvent.click(draft())
   fireEvent.change(screen.getByLabelText('Message'), { target: { value: 'Dear Ada' } })
 
   bridge.api.mockRejectedValue(new Error('fetch failed'))

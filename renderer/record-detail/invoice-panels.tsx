@@ -11,6 +11,8 @@ import type { OutputTarget, RecordActions } from './record-actions.ts'
 export const InvoicePanels = ({ actions, id }: { actions: RecordActions; id: string }) => {
   const { documents, record, pdfPreview, locked, reportDocument } = actions
   const assistant = useAppStore(state => sessionHintsVynAi(state.session))
+  // Only a workspace keeps the PDFs that it makes, so that an e-mail can take them along.
+  const isWorkspace = useAppStore(state => state.session?.backend === 'erpnext')
   const [held, setHeld] = useState<OutputTarget | null>(null)
   const known = record.data !== undefined || isRefusal(record.query.error)
   const doctype = (known ? documents : held)?.doctype
@@ -25,7 +27,10 @@ export const InvoicePanels = ({ actions, id }: { actions: RecordActions; id: str
         onSelectionChange={actions.setPdfSelection}
         onPreviewChange={actions.setPdfPreview}
       />
-      {assistant && pdfPreview?.receiptId && <DocumentEmailDraft {...shared} preview={pdfPreview} />}
+      {assistant && (pdfPreview || isWorkspace) && (
+        // Another way to make the PDF, chosen after a preview, ends the e-mail with it.
+        <DocumentEmailDraft key={pdfPreview ? 'previewed' : 'waiting'} {...shared} preview={pdfPreview} />
+      )}
     </>
   )
 }

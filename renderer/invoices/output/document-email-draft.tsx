@@ -8,7 +8,8 @@ import styles from './output.module.css'
 import { useEmailSaved, useMailAccounts } from './output-queries.ts'
 
 export interface DocumentEmailDraftProps extends DocumentPdfTarget {
-  preview: DocumentPdfSnapshot
+  /** Null until a PDF has been previewed: nothing can be written before, but the button has its place. */
+  preview: DocumentPdfSnapshot | null
   /** Something else is being done with the invoice. */
   disabled: boolean
   onBusyChange: (busy: boolean) => void
@@ -17,13 +18,19 @@ export interface DocumentEmailDraftProps extends DocumentPdfTarget {
 /** Writes an e-mail with the previewed PDF and saves it in the Outbox. Only a PDF that the server keeps can go along. */
 export const DocumentEmailDraft = (props: DocumentEmailDraftProps) => {
   const [open, setOpen] = useState(false)
-  if (!props.preview.receiptId) return null
+  const { preview, disabled } = props
+  if (preview && !preview.receiptId) return null
   return (
     <section className={open ? styles.panel : undefined} aria-label="Invoice email draft">
-      {open ? (
-        <EmailForm {...props} />
+      {open && preview ? (
+        <EmailForm {...props} preview={preview} />
       ) : (
-        <Button icon={Mail} disabled={props.disabled} onClick={() => setOpen(true)}>
+        <Button
+          icon={Mail}
+          disabled={disabled || !preview}
+          title={preview ? undefined : 'Preview the PDF first'}
+          onClick={() => setOpen(true)}
+        >
           Draft email
         </Button>
       )}
@@ -31,7 +38,13 @@ export const DocumentEmailDraft = (props: DocumentEmailDraftProps) => {
   )
 }
 
-const EmailForm = ({ doctype, name, preview, disabled, onBusyChange }: DocumentEmailDraftProps) => {
+const EmailForm = ({
+  doctype,
+  name,
+  preview,
+  disabled,
+  onBusyChange,
+}: DocumentEmailDraftProps & { preview: DocumentPdfSnapshot }) => {
   const [accountKey, setAccountKey] = useState('')
   const [recipient, setRecipient] = useState('')
   const [subject, setSubject] = useState(`${doctype} ${name}`)

@@ -145,8 +145,13 @@ export const ContactListPage = ({
               />
             )}
             <ListSearch label="Search contacts" placeholder="Search Contacts" value={search} onChange={setSearch} />
-            {canCreate && mayCreateKind(options.data, kind) && (
-              <Button variant="primary" icon={Plus} onClick={() => navigate(`/contacts/${kind}/new`)}>
+            {canCreate && (options.isPending || mayCreateKind(options.data, kind)) && (
+              <Button
+                variant="primary"
+                icon={Plus}
+                withheld={options.isPending}
+                onClick={() => navigate(`/contacts/${kind}/new`)}
+              >
                 New {kind}
               </Button>
             )}

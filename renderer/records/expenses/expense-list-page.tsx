@@ -60,8 +60,13 @@ export const ExpenseListPage = ({ allowDraftActions = true }: { allowDraftAction
               value={search}
               onChange={setSearch}
             />
-            {allowDraftActions && options.data?.canCreate === true && (
-              <Button variant="primary" icon={Plus} onClick={() => navigate('/expenses/new')}>
+            {(options.isLoading || (allowDraftActions && options.data?.canCreate === true)) && (
+              <Button
+                variant="primary"
+                icon={Plus}
+                withheld={options.isLoading}
+                onClick={() => navigate('/expenses/new')}
+              >
                 New expense
               </Button>
             )}

@@ -217,7 +217,7 @@ export const ProductListPage = ({
                 onClick={() => exporting.start(() => exportProducts(params, { archived, total }))}
               />
             )}
-            {canCreate && mayCreateProducts(options.data) && (
+            {canCreate && (options.isPending || mayCreateProducts(options.data)) && (
               <Button variant="primary" icon={Plus} withheld={!knowsOptions} onClick={() => navigate('/inventory/new')}>
                 New product
               </Button>
