@@ -9,6 +9,7 @@ import {
   ReadNotice,
   SelectField,
   Spinner,
+  Told,
   ToggleGroup,
   useFocusKept,
   useOneRun,
@@ -33,6 +34,9 @@ const roles = [
   { value: 'sales', label: 'Sales' },
   { value: 'accounting', label: 'Accounting' },
 ] as const
+
+const messagesLabel = (count: number) =>
+  count === 0 ? 'No messages' : `${count} ${count === 1 ? 'message' : 'messages'} loaded`
 
 export const CommunicationHistory = ({ target, initialKind = 'communications' }: CommunicationHistoryProps) => {
   const [kind, setKind] = useState<CommunicationKind>(initialKind)
@@ -93,6 +97,7 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
               }}
             />
           </div>
+          <Told>{loading || error ? '' : messagesLabel(records.length)}</Told>
           {loading && (
             <p role="status" className={styles.line}>
               <Spinner /> Loading history…

@@ -22,6 +22,7 @@ import {
   RecordListPagination,
   RecordListState,
   RecordListToolbar,
+  Told,
   useOneRun,
 } from '../kit/index.ts'
 import { ListSearch } from '../record-frame/index.ts'
@@ -210,6 +211,7 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
           </div>
         )}
         <RecordListNotice problem={reading.problem} />
+        <Told>{listing && !reading.loading && !unavailable ? describe(listing, settledSearch) : ''}</Told>
         <UploadProgress extract={extractAfterUpload} />
         {reading.loading ? (
           <RecordListLoading title="Loading your files…" />

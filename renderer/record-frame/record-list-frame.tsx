@@ -19,6 +19,7 @@ import {
   RecordListTable,
   RecordListToolbar,
   TextField,
+  Told,
   useNextPageSentinel,
 } from '../kit/index.ts'
 import { navigate } from '../shell/index.ts'
@@ -93,6 +94,7 @@ export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<
       {toolbar && <RecordListToolbar>{toolbar}</RecordListToolbar>}
       {notice && <div className={styles.notice}>{notice}</div>}
       <RecordListNotice problem={records.problem} />
+      <Told>{resultOf(props)}</Told>
       <Body {...props} />
       {pages && (
         <RecordListPagination
@@ -104,6 +106,14 @@ export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<
       )}
     </RecordList>
   )
+}
+
+/** What a search, a tab or a period has brought. */
+const resultOf = <Row extends Listed>({ records, texts, count }: RecordListFrameProps<Row>): string => {
+  const { rows, total, loading, error } = records
+  if (loading || error) return ''
+  if (rows.length === 0) return texts.emptyTitle
+  return count ?? `${total} ${total === 1 ? 'result' : 'results'}`
 }
 
 const Body = <Row extends Listed>({ title, label = title, table, records, texts }: RecordListFrameProps<Row>) => {

@@ -19,6 +19,7 @@ import {
   RecordListRow,
   RecordListState,
   RecordListTable,
+  Told,
 } from '../kit/index.ts'
 import { Link, useLocation } from '../shell/index.ts'
 import type { ReportWindow } from './report-queries.ts'
@@ -122,6 +123,9 @@ export const ReportFrame = <Row,>({
           actions={tools}
         />
         <RecordListNotice problem={reading?.problem ?? null} />
+        <Told>
+          {!answer || reading?.loading || reading?.error ? '' : rows.length === 0 ? 'No sales in this window' : covers}
+        </Told>
         <RecordListTable label={`${title} rows`}>
           <RecordListHead>
             {columns.map(({ title: heading, numeric }) => (

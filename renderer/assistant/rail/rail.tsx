@@ -1,7 +1,7 @@
 import { MessageSquare, Plus, Search } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
-import { Button, classes, RowsMenu, TextField, tellCutText } from '../../kit/index.ts'
+import { Button, classes, RowsMenu, TextField, Told, tellCutText } from '../../kit/index.ts'
 import { useConversation, useConversationState } from '../engine/index.ts'
 import { useLibraryState, useVynAiLibrary } from '../library/use-library.ts'
 import { SidePanel } from '../side-panel.tsx'
@@ -22,6 +22,9 @@ const placeOf = ({ project_id, last_activity_at, created_at }: VynAiChatSummary)
   last_activity_at,
   created_at,
 })
+
+const foundLabel = (count: number) =>
+  count === 0 ? 'No chats found' : `${count} ${count === 1 ? 'chat' : 'chats'} found`
 
 /** All conversations of the user: in projects, by time, and archived. */
 export const VynAiRail = ({
@@ -106,6 +109,7 @@ export const VynAiRail = ({
             onChange={event => setSearch(event.target.value)}
           />
         </div>
+        <Told>{needle === '' ? '' : foundLabel(found.length + (archived?.filter(matches).length ?? 0))}</Told>
         <div className={styles.list} onPointerOver={tellCutText}>
           <VynAiProjects
             chatsOf={id => found.filter(({ project_id }) => project_id === id)}
