@@ -22,7 +22,6 @@ import {
   RecordListPagination,
   RecordListState,
   RecordListToolbar,
-  Told,
   useOneRun,
 } from '../kit/index.ts'
 import { ListSearch } from '../record-frame/index.ts'
@@ -169,7 +168,9 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
             <FolderPath crumbs={crumbs} dropTarget={drops.dropTarget} dropProps={drops.folder} onOpen={openFolder} />
           }
           // An empty line keeps the place until the figure is there.
-          description={!unavailable && (listing ? describe(listing, settledSearch) : '\u00a0')}
+          description={
+            !unavailable && <span aria-live="polite">{listing ? describe(listing, settledSearch) : '\u00a0'}</span>
+          }
           actions={
             <>
               <ListSearch
@@ -211,7 +212,6 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
           </div>
         )}
         <RecordListNotice problem={reading.problem} />
-        <Told>{listing && !reading.loading && !unavailable ? describe(listing, settledSearch) : ''}</Told>
         <UploadProgress extract={extractAfterUpload} />
         {reading.loading ? (
           <RecordListLoading title="Loading your files…" />

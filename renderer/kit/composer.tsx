@@ -12,12 +12,15 @@ export const ComposerToolbar = ({
   caption,
   title,
   backLabel,
+  blocked,
   onBack,
   children,
 }: {
   caption: string
   title: string
   backLabel: string
+  /** Why it can't be saved as it stands; empty when it can. */
+  blocked: string
   onBack: () => void
   /** The actions, saving last. */
   children: ReactNode
@@ -28,6 +31,9 @@ export const ComposerToolbar = ({
       <p>{caption}</p>
       <h2>{title}</h2>
     </div>
+    <p role="status" className={styles.blocked}>
+      {blocked}
+    </p>
     {children}
   </header>
 )

@@ -83,7 +83,8 @@ interface RecordListFrameProps<Row extends Listed> {
 export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<Row>) => {
   const { title, isPage, count, actions, toolbar, notice, table, records } = props
   const { pages, answer } = records
-  const description = count === undefined ? props.description : answer === undefined ? '\u00a0' : count
+  const description =
+    count === undefined ? props.description : <span aria-live="polite">{answer === undefined ? '\u00a0' : count}</span>
   const layout = {
     '--columns': table.columns.map(({ width }) => width).join(' '),
     ...(table.minWidth && { '--list-width': `${table.minWidth}px` }),
@@ -94,7 +95,7 @@ export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<
       {toolbar && <RecordListToolbar>{toolbar}</RecordListToolbar>}
       {notice && <div className={styles.notice}>{notice}</div>}
       <RecordListNotice problem={records.problem} />
-      <Told>{resultOf(props)}</Told>
+      {count === undefined && <Told>{resultOf(records)}</Told>}
       <Body {...props} />
       {pages && (
         <RecordListPagination
@@ -109,12 +110,8 @@ export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<
 }
 
 /** What a search, a tab or a period has brought. */
-const resultOf = <Row extends Listed>({ records, texts, count }: RecordListFrameProps<Row>): string => {
-  const { rows, total, loading, error } = records
-  if (loading || error) return ''
-  if (rows.length === 0) return texts.emptyTitle
-  return count ?? `${total} ${total === 1 ? 'result' : 'results'}`
-}
+const resultOf = ({ total, loading, error }: Records<Listed, unknown>): string =>
+  loading || error ? '' : `${total || 'No'} ${total === 1 ? 'result' : 'results'}`
 
 const Body = <Row extends Listed>({ title, label = title, table, records, texts }: RecordListFrameProps<Row>) => {
   const { rows, loading, error, retry } = records

@@ -19,7 +19,6 @@ import {
   RecordListRow,
   RecordListState,
   RecordListTable,
-  Told,
 } from '../kit/index.ts'
 import { Link, useLocation } from '../shell/index.ts'
 import type { ReportWindow } from './report-queries.ts'
@@ -119,13 +118,14 @@ export const ReportFrame = <Row,>({
         <RecordListHeader
           title={title}
           isPage
-          description={answer ? [covers, window && windowLabel(window)].filter(Boolean).join(' · ') : description}
+          description={
+            <span aria-live="polite">
+              {answer ? [covers, window && windowLabel(window)].filter(Boolean).join(' · ') : description}
+            </span>
+          }
           actions={tools}
         />
         <RecordListNotice problem={reading?.problem ?? null} />
-        <Told>
-          {!answer || reading?.loading || reading?.error ? '' : rows.length === 0 ? 'No sales in this window' : covers}
-        </Told>
         <RecordListTable label={`${title} rows`}>
           <RecordListHead>
             {columns.map(({ title: heading, numeric }) => (

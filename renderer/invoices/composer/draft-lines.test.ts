@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import {
   addItem,
-  areLinesValid,
+  blockedLines,
   changeUnit,
   draftTotals,
   type InvoiceDraftLine,
@@ -64,7 +64,7 @@ it.each([
   ['100 lines', Array.from({ length: 100 }, () => line()), true],
   ['101 lines', Array.from({ length: 101 }, () => line()), false],
 ])('judges lines: %s', (_name, lines, valid) => {
-  expect(areLinesValid(lines)).toBe(valid)
+  expect(blockedLines(lines) === '').toBe(valid)
 })
 
 it('estimates the totals', () => {

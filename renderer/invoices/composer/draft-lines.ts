@@ -83,18 +83,27 @@ export const draftTotals = (lines: Lines, discountPercentage: number, taxRate: n
 
 const isAmount = (value: number) => value >= 0 && value <= maximumInvoiceAmount
 
-/** Whether a server takes them. Discounts do not count: the gross amounts have to fit. */
-export const areLinesValid = (lines: Lines): boolean =>
-  lines.length >= invoiceFields.items.minimum &&
-  lines.length <= invoiceFields.items.maximum &&
-  lines.every(
-    line =>
-      fits(invoiceLineFields.quantity, line.quantity) &&
-      fits(invoiceLineFields.rate, line.rate) &&
-      fits(invoiceLineFields.discountPercentage, line.discountPercentage) &&
-      isAmount(grossOf(line)),
-  ) &&
-  isAmount(sum(lines.map(grossOf)))
+export const isQuantityValid = ({ quantity }: InvoiceDraftLine): boolean => fits(invoiceLineFields.quantity, quantity)
+
+/** Why a server would refuse them; empty when it takes them. Discounts do not count: the gross amounts have to fit. */
+export const blockedLines = (lines: Lines): string => {
+  const { minimum, maximum } = invoiceFields.items
+  if (lines.length < minimum) return 'Add a product to continue.'
+  if (lines.length > maximum) return `An invoice has at most ${maximum} lines.`
+  const uncounted = lines.find(line => !isQuantityValid(line))
+  if (uncounted) return `Enter a quantity of ${uncounted.itemName} to continue.`
+  if (lines.some(({ rate, discountPercentage }) => Number.isNaN(rate) || Number.isNaN(discountPercentage))) {
+    return 'Correct the marked number to continue.'
+  }
+  const areHeld =
+    lines.every(
+      line =>
+        fits(invoiceLineFields.rate, line.rate) &&
+        fits(invoiceLineFields.discountPercentage, line.discountPercentage) &&
+        isAmount(grossOf(line)),
+    ) && isAmount(sum(lines.map(grossOf)))
+  return areHeld ? '' : 'An amount is too large to be saved.'
+}
 
 /** A line as it is sent. An update names the lines that the server already has. */
 export const sentLine = (line: InvoiceDraftLine, location: string, isUpdate: boolean) =>

@@ -2,7 +2,6 @@ import { Save } from 'lucide-react'
 import { useCallback, useDeferredValue, useMemo, useState } from 'react'
 import { beginning } from '../../../shared/plain-checks.ts'
 import { invoiceFields, soughtInInvoices } from '../../../shared/requests/invoices.ts'
-import { fits } from '../../../shared/requests/shapes.ts'
 import {
   Button,
   ComposerColumns,
@@ -37,13 +36,13 @@ import {
 } from './composer-queries.ts'
 import { CustomerCard } from './customer-card.tsx'
 import { useDraftChanges } from './draft-changes.ts'
-import { addItem, areLinesValid, draftTotals } from './draft-lines.ts'
+import { addItem, draftTotals } from './draft-lines.ts'
 import {
+  blockedReason,
   cleared,
   type InvoiceForm,
   invoiceOfDraft,
   isAnswerTo,
-  isDueTooLate,
   isLocationLost,
   locationChoices,
   newInvoice,
@@ -112,14 +111,7 @@ export const SalesInvoiceComposer = ({
     stored.draft.actions?.canEdit === true
   const locationLost = isLocationLost(form, session, options)
   const mayWrite = !asked.isError && (isNew ? options?.canCreate === true : mayEdit)
-  const isComplete =
-    form.company !== '' &&
-    form.customer !== null &&
-    form.postingDate !== '' &&
-    form.dueDate >= form.postingDate &&
-    !isDueTooLate(form) &&
-    fits(invoiceFields.discountPercentage, form.discountPercentage) &&
-    areLinesValid(form.lines)
+  const blocked = blockedReason(form)
 
   const readFreshOptions = useFreshOptions()
   const tellSaved = useInvoiceSaved()
@@ -139,7 +131,7 @@ export const SalesInvoiceComposer = ({
     // Whoever has left the page has dropped the draft.
     return saving.isShown() ? (await createInvoice(sentInvoice(form, false))).id : undefined
   }
-  const canSave = mayWrite && options !== undefined && !locationLost && isComplete && !saving.running
+  const canSave = mayWrite && options !== undefined && !locationLost && blocked === '' && !saving.running
   const save = () => {
     if (!canSave) return
     void saving.run(async () => {
@@ -186,6 +178,7 @@ export const SalesInvoiceComposer = ({
         caption="Sales invoice"
         title={isNew ? 'New invoice' : `Edit ${invoiceId}`}
         backLabel="Back to sales"
+        blocked={saving.running || !mayWrite ? '' : blocked}
         onBack={() => navigate(isNew ? '/sales' : `/sales/${pathSegment(invoiceId)}`)}
       >
         {isNew && (

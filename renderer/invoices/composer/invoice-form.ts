@@ -1,13 +1,15 @@
 // What the composer holds while an invoice is written, and how it changes. All of it is gone once the page is left.
 
 import { compact } from '../../../shared/plain-checks.ts'
-import type {
-  ChangedInvoicePayload,
-  InvoiceCustomer,
-  InvoiceOptions,
-  SalesInvoiceDraft,
+import {
+  type ChangedInvoicePayload,
+  type InvoiceCustomer,
+  type InvoiceOptions,
+  invoiceFields,
+  type SalesInvoiceDraft,
 } from '../../../shared/requests/invoices.ts'
 import { twoYearsAfter } from '../../../shared/requests/periods.ts'
+import { fits } from '../../../shared/requests/shapes.ts'
 import type { Backend, RendererSession, SessionWarehouse } from '../../../shared/session.ts'
 import {
   isoDay,
@@ -17,7 +19,7 @@ import {
   warehouseScopeOptions,
   warehouseScopeValue,
 } from '../../shell/index.ts'
-import { type InvoiceDraftLine, moveLines, sentLine } from './draft-lines.ts'
+import { blockedLines, type InvoiceDraftLine, moveLines, sentLine } from './draft-lines.ts'
 
 export type { InvoiceCustomer, SalesInvoiceDraft }
 export type TaxTemplate = InvoiceOptions['taxTemplates'][number]
@@ -146,6 +148,17 @@ export const latestDueDate = ({ postingDate }: InvoiceForm): string | undefined 
   postingDate === '' ? undefined : twoYearsAfter(postingDate)
 
 export const isDueTooLate = (form: InvoiceForm): boolean => form.dueDate > (latestDueDate(form) ?? form.dueDate)
+
+/** What has to be done before it can be saved; empty when nothing is missing. */
+export const blockedReason = (form: InvoiceForm): string => {
+  if (form.company === '') return 'Choose a company to continue.'
+  if (form.customer === null) return 'Choose a customer to continue.'
+  if (form.postingDate === '') return 'Enter the invoice date to continue.'
+  if (form.dueDate < form.postingDate) return 'Enter a due date that isn’t before the invoice date.'
+  if (isDueTooLate(form)) return 'Choose an earlier due date to continue.'
+  if (!fits(invoiceFields.discountPercentage, form.discountPercentage)) return 'Correct the marked number to continue.'
+  return blockedLines(form.lines)
+}
 
 /** The company, the location and the dates stay. */
 export const cleared = (form: InvoiceForm, options: SalesInvoiceOptions | undefined): InvoiceForm => ({

@@ -13,10 +13,12 @@ import {
   PlainIconButton,
   SearchChoices,
   SelectField,
+  Told,
 } from '../../kit/index.ts'
 import {
   changeUnit,
   type InvoiceDraftLine,
+  isQuantityValid,
   lineEstimate,
   type ProductOption,
   percentageOf,
@@ -72,6 +74,7 @@ export const LinesCard = ({
   onChange: ChangeLines
 }) => {
   const [open, setOpen] = useState(false)
+  const [told, setTold] = useState('')
   const width = widthFor(lines.map(line => estimateOf(line, currency)))
   return (
     <ComposerTable
@@ -90,39 +93,44 @@ export const LinesCard = ({
         )
       }
       foot={
-        <SearchChoices
-          label="Add a product"
-          placeholder="Search products by name or SKU"
-          text={search}
-          limits={soughtInInvoices}
-          end={
-            <PlainIconButton
-              label="Show products"
-              icon={ChevronDown}
-              aria-expanded={open}
-              onClick={() => setOpen(!open)}
-            />
-          }
-          open={open}
-          items={products}
-          keyOf={({ itemCode }) => itemCode}
-          row={product => ({
-            title: product.itemName,
-            detail: productNote(product, product.stockUom),
-            end: <Money>{formatDocumentMoney(product.units[0]?.rate ?? 0, currency)}</Money>,
-          })}
-          emptyText="No matching products found."
-          waiting={waiting}
-          onText={text => {
-            setOpen(true)
-            onSearch(text)
-          }}
-          onOpen={() => setOpen(true)}
-          onPick={product => {
-            setOpen(false)
-            onAdd(product)
-          }}
-        />
+        <>
+          <SearchChoices
+            label="Add a product"
+            placeholder="Search products by name or SKU"
+            text={search}
+            limits={soughtInInvoices}
+            end={
+              <PlainIconButton
+                label="Show products"
+                icon={ChevronDown}
+                aria-expanded={open}
+                onClick={() => setOpen(!open)}
+              />
+            }
+            open={open}
+            items={products}
+            keyOf={({ itemCode }) => itemCode}
+            row={product => ({
+              title: product.itemName,
+              detail: productNote(product, product.stockUom),
+              end: <Money>{formatDocumentMoney(product.units[0]?.rate ?? 0, currency)}</Money>,
+            })}
+            emptyText="No matching products found."
+            waiting={waiting}
+            onText={text => {
+              setOpen(true)
+              onSearch(text)
+            }}
+            onOpen={() => setOpen(true)}
+            onPick={product => {
+              setOpen(false)
+              onAdd(product)
+              const before = lines.find(({ itemCode }) => itemCode === product.itemCode)
+              setTold(`${product.itemName} added${before ? ` to the ${before.quantity} there` : ''}`)
+            }}
+          />
+          <Told>{told}</Told>
+        </>
       }
     >
       {lines.map((line, index) => (
@@ -172,6 +180,7 @@ const Line = memo(
             quietLabel
             min={0.001}
             value={line.quantity}
+            error={isQuantityValid(line) ? null : 'Above 0.'}
             onChange={value => update({ quantity: notNegative(value) })}
           />
           <SelectField

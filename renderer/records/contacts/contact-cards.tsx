@@ -1,3 +1,5 @@
+import { useState } from 'react'
+import { isVynAiEmailAddress } from '../../../shared/assistant/index.ts'
 import { contactFields } from '../../../shared/requests/contacts.ts'
 import { ComposerSection, SelectField, TextField } from '../../kit/index.ts'
 import styles from './contact-composer.module.css'
@@ -72,6 +74,10 @@ export const IdentityCard = (props: CardProps) => {
 
 export const CommunicationCard = (props: CardProps) => {
   const { text } = fieldsOf(props)
+  const email = props.form.email?.trim() ?? ''
+  /** Nobody is told of a mistake while still typing. */
+  const [isWritten, setWritten] = useState(false)
+  const isWrong = isWritten && email !== '' && !isVynAiEmailAddress(email)
   return (
     <ComposerSection
       title="Communication"
@@ -82,15 +88,26 @@ export const CommunicationCard = (props: CardProps) => {
       }
     >
       <div className={styles.row}>
-        <TextField type="email" label="Email address" placeholder="accounts@example.com" {...text('email')} />
+        <TextField
+          type="email"
+          label="Email address"
+          placeholder="accounts@example.com"
+          error={isWrong ? 'This isn’t a whole email address.' : null}
+          onFocus={() => setWritten(false)}
+          onBlur={() => setWritten(true)}
+          {...text('email')}
+        />
         <TextField type="tel" label="Mobile number" placeholder="+[country code] phone number" {...text('mobile')} />
       </div>
     </ComposerSection>
   )
 }
 
-export const AddressCard = (props: CardProps) => {
+/** `isIncomplete`: an address was begun that can't be saved like this. */
+export const AddressCard = ({ isIncomplete, ...props }: CardProps & { isIncomplete: boolean }) => {
   const { form, options } = props
+  const missing = (field: ContactField, problem: string) =>
+    isIncomplete && (form[field] ?? '').trim() === '' ? problem : null
   const { text, choice } = fieldsOf(props)
   return (
     <ComposerSection
@@ -101,13 +118,27 @@ export const AddressCard = (props: CardProps) => {
           : 'Your permissions do not allow billing addresses to be changed.'
       }
     >
-      <TextField label="Street address" placeholder="Street, building or plot" {...text('addressLine1')} />
+      <TextField
+        label="Street address"
+        placeholder="Street, building or plot"
+        error={missing('addressLine1', 'Enter the street address.')}
+        {...text('addressLine1')}
+      />
       <TextField label="Address line 2" placeholder="Suite, floor or landmark" {...text('addressLine2')} />
       <div className={styles.row}>
-        <TextField label="City" placeholder="City or town" {...text('city')} />
+        <TextField
+          label="City"
+          placeholder="City or town"
+          error={missing('city', 'Enter the city.')}
+          {...text('city')}
+        />
         <TextField label="State / region" placeholder="State or region" {...text('state')} />
         <TextField label="Postal code" {...text('postalCode')} />
-        <SelectField label="Country" {...choice('country', options.countries, 'Select country')} />
+        <SelectField
+          label="Country"
+          error={missing('country', 'Choose the country.')}
+          {...choice('country', options.countries, 'Select country')}
+        />
       </div>
     </ComposerSection>
   )

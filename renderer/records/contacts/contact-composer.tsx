@@ -64,8 +64,12 @@ export const ContactComposer = ({
   const client = useQueryClient()
   const tellSaved = useContactSaved()
   const saving = useOneRun('This contact could not be saved')
-  const isComplete = isNew ? (form.displayName ?? '').trim() !== '' : [...changed].some(rights.may)
-  const canSave = rights.party && isComplete && addressValid && !saving.running
+  const blocked = () => {
+    if (isNew && (form.displayName ?? '').trim() === '') return 'Enter a name to continue.'
+    if (!addressValid) return 'Street address, city, and country are required when a billing address is entered.'
+    return isNew || [...changed].some(rights.may) ? '' : 'Change something before saving.'
+  }
+  const canSave = rights.party && blocked() === '' && !saving.running
   const save = () => {
     if (!canSave) return
     void saving.run(async () => {
@@ -104,23 +108,19 @@ export const ContactComposer = ({
         caption={kind === 'customer' ? 'Customer' : 'Supplier'}
         title={isNew ? `New ${kind}` : `Edit ${form.displayName || contactId}`}
         backLabel="Back to contacts"
+        blocked={saving.running ? '' : blocked()}
         onBack={() => navigate(backRoute(kind))}
       >
         <SaveButton label={label} icon={Check} saving={saving.running} canSave={canSave} onSave={save} />
       </ComposerToolbar>
       <ComposerNotices>
         {saving.failure && <Notice tone="danger">{saving.failure}</Notice>}
-        {!addressValid && (
-          <Notice tone="danger">
-            Street address, city, and country are required when a billing address is entered.
-          </Notice>
-        )}
         <ReadNotice problem={contact.problem ?? choices.problem} />
       </ComposerNotices>
       <ComposerColumns busy={saving.running} side={<ContactPreview form={form} />}>
         <IdentityCard {...cards} />
         <CommunicationCard {...cards} />
-        <AddressCard {...cards} />
+        <AddressCard {...cards} isIncomplete={!addressValid} />
       </ComposerColumns>
     </>
   )

@@ -21,12 +21,12 @@ import {
 import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut } from '../../shell/index.ts'
 import { OwnerCard, SettingsCard, TotalCard } from './expense-cards.tsx'
 import {
+  blockedReason,
   claimOfForm,
   cleared,
   companyInView,
   type ExpenseDraft,
   fitted,
-  isComplete,
   newClaim,
   sentClaim,
 } from './expense-form.ts'
@@ -57,7 +57,8 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
   const tellSaved = useExpenseSaved()
   const saving = useOneRun('The expense could not be saved')
   const mayWrite = isNew ? options?.canCreate === true : stored.query.data?.actions?.canEdit === true
-  const canSave = loaded && options !== undefined && mayWrite && isComplete(draft) && !saving.running
+  const blocked = blockedReason(draft)
+  const canSave = loaded && options !== undefined && mayWrite && blocked === '' && !saving.running
   const save = () => {
     if (!canSave) return
     void saving.run(async () => {
@@ -95,6 +96,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
         caption="Business expense"
         title={isNew ? 'New Expense' : `Edit ${expenseId}`}
         backLabel="Back to expenses"
+        blocked={saving.running || !mayWrite ? '' : blocked}
         onBack={() => navigate(isNew ? '/expenses' : `/expenses/${pathSegment(expenseId)}`)}
       >
         {isNew && (

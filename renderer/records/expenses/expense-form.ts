@@ -138,20 +138,21 @@ export const cleared = (draft: ExpenseDraft): ExpenseDraft => ({
 export const totalOf = ({ lines }: ExpenseDraft): number =>
   lines.reduce((total, { amount }) => total + Math.max(0, amount), 0)
 
-export const isComplete = (draft: ExpenseDraft): boolean => {
+/** What has to be done before it can be saved; empty when nothing is missing. */
+export const blockedReason = (draft: ExpenseDraft): string => {
   const { company, employee, postingDate, lines } = draft
-  return (
-    company !== '' &&
-    employee !== '' &&
-    postingDate !== '' &&
-    lines.length >= claimFields.expenses.minimum &&
-    lines.length <= claimFields.expenses.maximum &&
-    lines.every(
-      ({ expenseDate, expenseType, amount }) =>
-        expenseDate !== '' && expenseType !== '' && fits(expenseFields.amount, amount),
-    ) &&
-    totalOf(draft) <= largestClaim
-  )
+  if (company === '') return 'Choose a company to continue.'
+  if (employee === '') return 'Choose the employee to continue.'
+  if (postingDate === '') return 'Enter the posting date to continue.'
+  if (lines.length < claimFields.expenses.minimum) return 'Add an expense to continue.'
+  if (lines.length > claimFields.expenses.maximum) return 'An expense claim can contain at most 100 lines.'
+  for (const [at, { expenseType, expenseDate, amount }] of lines.entries()) {
+    const name = `expense ${at + 1}`
+    if (expenseType === '') return `Choose a category for ${name} to continue.`
+    if (expenseDate === '') return `Enter a date for ${name} to continue.`
+    if (!fits(expenseFields.amount, amount)) return `Enter an amount for ${name} to continue.`
+  }
+  return totalOf(draft) <= largestClaim ? '' : 'The total is too large to be saved.'
 }
 
 export const sentClaim = ({

@@ -11,6 +11,7 @@ import {
   notNegative,
   SelectField,
   TextField,
+  Told,
 } from '../../kit/index.ts'
 import { type ExpenseDraft, type ExpenseLine, withLine, withNextLine, withoutLine } from './expense-form.ts'
 import styles from './expense-lines-card.module.css'
@@ -38,6 +39,7 @@ export const ExpenseLinesCard = ({
 }) => {
   /** Writing begins in it. */
   const [first] = useState(lines[0]?.key)
+  const [told, setTold] = useState('')
   const isFull = lines.length >= claimFields.expenses.maximum
   return (
     <ComposerTable
@@ -46,14 +48,20 @@ export const ExpenseLinesCard = ({
       heads={heads}
       className={styles.table}
       foot={
-        <Button
-          icon={Plus}
-          disabled={isFull}
-          title={isFull ? 'An expense claim can contain at most 100 lines' : undefined}
-          onClick={() => onChange(withNextLine)}
-        >
-          Add another expense
-        </Button>
+        <>
+          <Button
+            icon={Plus}
+            disabled={isFull}
+            title={isFull ? 'An expense claim can contain at most 100 lines' : undefined}
+            onClick={() => {
+              onChange(withNextLine)
+              setTold(`Expense ${lines.length + 1} added`)
+            }}
+          >
+            Add another expense
+          </Button>
+          <Told>{told}</Told>
+        </>
       }
     >
       {lines.map((line, index) => (

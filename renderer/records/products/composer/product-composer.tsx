@@ -181,11 +181,9 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
         caption="Inventory / Products"
         title={isNew ? 'New Product' : `Edit ${form.itemName || productId}`}
         backLabel="Back to products"
+        blocked={saving.running ? '' : reason}
         onBack={() => navigate(isNew ? PRODUCTS : pageOf(productId))}
       >
-        <p role="status" className={styles.reason}>
-          {!saving.running && reason}
-        </p>
         <SaveButton label={saveLabel} icon={Check} saving={saving.running} canSave={canSave} onSave={requestSave} />
       </ComposerToolbar>
       <ComposerNotices>
