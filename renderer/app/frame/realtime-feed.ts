@@ -3,7 +3,14 @@ import { useEffect, useMemo, useState } from 'react'
 import { type AccountRights, noRights } from '../../../shared/area-access.ts'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { eventQueryKeys, readAnew, readOnReturn, releaseNotificationRoute, useAppStore } from '../../shell/index.ts'
+import {
+  eventQueryKeys,
+  readAnew,
+  readForOwnChange,
+  readOnReturn,
+  releaseNotificationRoute,
+  useAppStore,
+} from '../../shell/index.ts'
 
 const MAX_SEEN = 500
 const MAX_NOTIFICATIONS = 20
@@ -82,7 +89,8 @@ export const useRealtimeFeed = () => {
         if (seen.size > MAX_SEEN && oldest) seen.delete(oldest)
         const held = useAppStore.getState().session ?? noRights
         if (routeOf(event, held)) setEvents(earlier => [event, ...earlier].slice(0, MAX_NOTIFICATIONS))
-        for (const queryKey of eventQueryKeys(event)) void refresh(queryKey)
+        const own = readForOwnChange(event)
+        for (const queryKey of eventQueryKeys(event)) if (queryKey[0] !== own) void refresh(queryKey)
       }),
     ]
     const connect = () => {

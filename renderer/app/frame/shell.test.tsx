@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
 import type { RendererSession } from '../../../shared/session.ts'
 import { scriptBridge } from '../../shell/bridge.fixture.ts'
-import { navigate, pathname, queryClient, useAppStore } from '../../shell/index.ts'
+import { awaitOwnEvents, navigate, pathname, queryClient, useAppStore } from '../../shell/index.ts'
 import { dispatchShortcut } from '../../shell/keyboard/shortcuts.ts'
 import { erpnextSession, vynSession } from '../../shell/sessions.fixture.ts'
 import { Shell } from './shell.tsx'
@@ -100,6 +100,16 @@ it('lets a reading end when more changes meanwhile, and reads once more after it
   expect(sales).toHaveBeenCalledTimes(2)
   await act(async () => answer(''))
   await waitFor(() => expect(sales).toHaveBeenCalledTimes(3))
+})
+
+it('reads nothing twice for a change of the user’s own, but all for one that follows it', async () => {
+  await start()
+  const end = awaitOwnEvents(['INV-1'], 'module')
+  await main.tell('event', event('1'))
+  expect(sales).toHaveBeenCalledTimes(1)
+  await main.tell('event', event('2', { document: 'INV-1' }))
+  expect(sales).toHaveBeenCalledTimes(2)
+  end()
 })
 
 it('reads nothing for a window that nobody can see, and what changed as soon as somebody can', async () => {

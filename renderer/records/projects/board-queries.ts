@@ -3,7 +3,7 @@
 import { useInfiniteQuery, useQueryClient } from '@tanstack/react-query'
 import { useCallback, useState } from 'react'
 import { failureKind, messageOf, useOneRun } from '../../kit/index.ts'
-import { readBusiness, refreshAfter, writeBusiness } from '../../shell/index.ts'
+import { awaitOwnEvents, readBusiness, refreshAfter, writeBusiness } from '../../shell/index.ts'
 import {
   type ProjectTask,
   type ProjectWorkspacePage,
@@ -12,9 +12,14 @@ import {
 } from './project-workspace.ts'
 import { boardOf, isMutableStatus, mayMove } from './task-board.ts'
 
+const BOARD = 'project-workspace'
+
+const UNCONFIRMED =
+  'The task status result could not be confirmed because the board did not refresh. Refresh the board before trying again.'
+
 export const useTaskBoard = (project: string) =>
   useInfiniteQuery({
-    queryKey: ['project-workspace', project],
+    queryKey: [BOARD, project],
     queryFn: async ({ pageParam: page }) =>
       projectTaskBoardResponse(
         await readBusiness('project_workspace', { project, page, page_size: taskPageSize }),
@@ -32,20 +37,43 @@ const problemAfter = (failure: string, task: ProjectTask, status: string, now: P
   return 'Somebody else has changed this task. The board shows it as it is now; move it again if you still want to.'
 }
 
+interface Move {
+  task: ProjectTask
+  status: string
+  /** Empty when the server has made it. */
+  failure: string
+}
+
+const outcomeOf = ({ task, status, failure }: Move, pages: readonly ProjectWorkspacePage[]): string =>
+  failure &&
+  problemAfter(
+    failure,
+    task,
+    status,
+    boardOf(pages).tasks.find(({ id }) => id === task.id),
+  )
+
 /**
  * Moves one task at a time to another column. The board shows what the server says: nothing moves before its tasks have
  * been read again.
  */
 export const useStatusChange = (
   project: string,
-  reread: (how: {
-    cancelRefetch: boolean
-  }) => Promise<{ isError: boolean; data?: { pages: ProjectWorkspacePage[] } | undefined }>,
+  { refetch, data, dataUpdatedAt }: Pick<ReturnType<typeof useTaskBoard>, 'refetch' | 'data' | 'dataUpdatedAt'>,
 ) => {
   const client = useQueryClient()
   const { running, run } = useOneRun('')
   const [changingTask, setChangingTask] = useState('')
   const [problem, setProblem] = useState('')
+  /** A move that the board couldn't be read after, and what it showed then. */
+  const [open, setOpen] = useState<Move & { readAt: number; pages: number }>()
+  const pages = data?.pages ?? []
+  if (open && dataUpdatedAt !== open.readAt) {
+    // More of its tasks say nothing of those that were there.
+    const isRead = pages.length <= open.pages
+    setOpen(isRead ? undefined : { ...open, readAt: dataUpdatedAt, pages: pages.length })
+    if (isRead) setProblem(outcomeOf(open, pages))
+  }
 
   const changeStatus = useCallback(
     (task: ProjectTask, status: string): void => {
@@ -53,7 +81,9 @@ export const useStatusChange = (
       void run(async () => {
         setChangingTask(task.id)
         setProblem('')
+        setOpen(undefined)
         let failure = ''
+        const endOfOwnEvents = awaitOwnEvents([task.id, project], BOARD)
         try {
           await writeBusiness('set_project_task_status', { project, name: task.id, status, modified: task.modified })
         } catch (reason) {
@@ -62,21 +92,17 @@ export const useStatusChange = (
           failure = messageOf(told, 'The task status could not be updated.')
         }
         const refreshed = refreshAfter(client, 'projects')
-        const { isError, data } = await reread({ cancelRefetch: false })
-        if (failure && !isError) {
-          const now = boardOf(data?.pages ?? []).tasks.find(({ id }) => id === task.id)
-          setProblem(problemAfter(failure, task, status, now))
-        }
-        if (isError) {
-          setProblem(
-            'The task status result could not be confirmed because the board did not refresh. Refresh the board before trying again.',
-          )
-        }
+        const read = await refetch({ cancelRefetch: false })
+        endOfOwnEvents()
+        const move = { task, status, failure }
+        const known = read.data?.pages ?? []
+        if (read.isError) setOpen({ ...move, readAt: read.dataUpdatedAt, pages: known.length })
+        else setProblem(outcomeOf(move, known))
         await refreshed
       })
     },
-    [client, project, reread, run],
+    [client, project, refetch, run],
   )
-  return { changing: running ? changingTask : null, problem, changeStatus }
+  return { changing: running ? changingTask : null, problem: open ? UNCONFIRMED : problem, changeStatus }
 }
 export type StatusChange = ReturnType<typeof useStatusChange>

@@ -140,6 +140,7 @@ it('says why a task was not moved, or that nobody knows', async () => {
   pages = () => page({ tasks: [task('1', { status: 'Completed' })] })
   fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
   await waitFor(() => expect(column('Done').textContent).toContain('Task 1'))
+  expect(screen.queryByRole('alert')).toBeNull()
 })
 
 it.each<[string, Partial<ProjectTask>, string | null]>([

@@ -26,7 +26,7 @@ type TaskSource = ReturnType<typeof useTaskBoard>
 /** The tasks of one project by their status, which is all that can be changed here. */
 export const ProjectTaskBoardPage = ({ id }: { id: string }) => {
   const source = useTaskBoard(id)
-  const change = useStatusChange(id, source.refetch)
+  const change = useStatusChange(id, source)
   const reading = useReading(source)
   // Hundreds of cards are drawn bit by bit, while the page answers.
   const newest = source.data?.pages
