@@ -1,3 +1,4 @@
+import './scripts/place.mjs'
 import { defineConfig } from 'vitest/config'
 
 /** Generous, since a busy machine is slow and a test that hangs is rare. */

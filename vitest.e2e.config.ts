@@ -1,3 +1,4 @@
+import './scripts/place.mjs'
 import { defineConfig } from 'vitest/config'
 
 // Tests that need a display, a window manager, a session bus and a keyring. `npm test` provides them; for a single

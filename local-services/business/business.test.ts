@@ -16,7 +16,7 @@ import { addDays } from './days.ts'
 import { createBusiness, dashboardFigures } from './index.ts'
 
 const today = '2026-03-12'
-const now = () => new Date('2026-03-12T09:30:00Z')
+const now = () => new Date('2026-03-12T09:30')
 
 let business: Business
 beforeEach(() => {
