@@ -47,13 +47,14 @@ const Voice = ({
       {phase === 'ready' && <Check />}
       {isOnItsWay && (
         <span>
-          <Spinner />
+          {/* Not where "Download" was: a double click would end what it began. */}
           <IconButton
             label={`Cancel the download of the ${label} voice`}
             tooltip="Cancel"
             icon={X}
             onClick={onCancel}
           />
+          <Spinner />
         </span>
       )}
       {phase !== 'ready' && !isOnItsWay && (
