@@ -26,7 +26,7 @@ export const readNumber = (text: string): { value: TypedNumber; problem?: string
       : digits.replace(/^(\d*),(\d*)$/, '$1.$2')
   // The field itself writes very small and very large numbers with an exponent.
   const value = /^(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?$/i.test(plain) ? Number(plain) : Number.NaN
-  if (!Number.isFinite(value)) return { value: Number.NaN, problem: 'This is not a number.' }
+  if (!Number.isFinite(value)) return { value: Number.NaN, problem: 'Not a number.' }
   return { value: minus && value !== 0 ? -value : value }
 }
 

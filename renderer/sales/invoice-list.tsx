@@ -168,17 +168,13 @@ export const InvoiceTotals = ({
 }: {
   /** What the totals are narrowed by. */
   filters: Partial<WorkspaceFilters>
-
   failure?: string
   problem: ReadProblem | null
   figures: readonly BandFigure[]
-}) =>
-  failure ? (
-    <p className={styles.noTotals}>{failure}</p>
-  ) : (
-    <>
-      <ReadNotice problem={problem} />
-      <FiguresScope filters={filters} />
-      <FiguresBand figures={figures} />
-    </>
-  )
+}) => (
+  <>
+    {!failure && <ReadNotice problem={problem} />}
+    <FiguresScope filters={filters} />
+    {failure ? <p className={styles.noTotals}>{failure}</p> : <FiguresBand figures={figures} />}
+  </>
+)

@@ -133,7 +133,10 @@ export const TotalsCard = ({
             </div>
             <div>
               <dt>Estimated invoice discount</dt>
-              <dd>- {money(discount)}</dd>
+              <dd>
+                {!Number.isNaN(discount) && '- '}
+                {money(discount)}
+              </dd>
             </div>
             <div>
               <dt>Estimated tax {taxRate !== 0 && `(${taxRate}%)`}</dt>
