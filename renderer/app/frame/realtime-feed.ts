@@ -43,6 +43,10 @@ const createRefresh = (client: QueryClient, isConnected: () => boolean) => {
       await client.invalidateQueries({ queryKey, refetchType: 'none' })
       return
     }
+    if (document.hidden) {
+      await readAnew(client, { queryKey })
+      return
+    }
     /** A page's first reading isn't begun anew, and may have missed the change. */
     const isFirst = () => client.isFetching({ queryKey, predicate: ({ state }) => state.data === undefined }) > 0
     do {

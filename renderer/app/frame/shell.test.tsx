@@ -124,6 +124,8 @@ it('reads nothing for a window that nobody can see, and what changed as soon as 
   expect(sales).toHaveBeenCalledTimes(1)
   await look(false)
   expect([sales.mock.calls.length, wallet.mock.calls.length]).toEqual([2, 1])
+  await main.tell('event', event('3'))
+  expect(sales).toHaveBeenCalledTimes(3)
   vi.restoreAllMocks()
 })
 
