@@ -250,8 +250,8 @@ const startApplication = async (application: Application): Promise<void> => {
   const { assertAudioAllowed } = voiceShortcut
   const consumeShortcut: typeof voiceShortcut.consumeShortcut = (...press) => {
     voiceShortcut.consumeShortcut(...press)
-    // It opens the microphone as a press in the window does.
-    requests.presses.note()
+    // It opens the microphone as a press in the window does, and answers nothing that the window asks.
+    requests.presses.allow('microphone')
   }
 
   updates.registerIpc(requests)

@@ -29,11 +29,11 @@ const start = (dev = false) => {
     confirmRight: vi.fn(async () => Promise.reject(new Error('You did not allow this.'))),
   }
   let answer: (from: Sender, channel: string, value: unknown) => Promise<unknown> = async () => undefined
-  let press = () => undefined as void
+  const on: Record<string, () => void> = {}
   const window = {
     destroyed: false,
-    on: (_: 'pressed', listener: () => void) => {
-      press = listener
+    on: (event: string, listener: () => void) => {
+      on[event] = listener
     },
     messages: {
       onRequest(serve: typeof answer) {
@@ -47,7 +47,7 @@ const start = (dev = false) => {
   registerComputerControlIpc(requests, runtime as unknown as ComputerControlRuntime)
   const ask = (key: RequestKey, value?: unknown, from: Partial<Sender> = {}) =>
     answer({ window, frame: '', document: '', mainFrame: true, ...from }, channels[key], value)
-  return { ask, press: () => press(), service, runtime }
+  return { ask, press: () => on.pressed?.(), focus: () => on.focus?.(), service, runtime }
 }
 
 it('serves the page of the application and nobody else', async () => {
@@ -109,7 +109,7 @@ it('takes rights back for the page, and gives more only when the person says so 
 })
 
 it('takes a click for leave only after the question has stood for a second; a no needs none', async () => {
-  const { ask, press, service } = start()
+  const { ask, focus, press, service } = start()
   const answer = (decision: string) => ask('computerControlRespondConsent', { id: question.id, decision })
   const refused = 'Only a click or a key press of yours can do this.'
   await expect(answer('allow_once')).rejects.toThrow(refused)
@@ -120,5 +120,9 @@ it('takes a click for leave only after the question has stood for a second; a no
   await clock.pass(1_000)
   press()
   await answer('allow_once')
+  await clock.pass(5_000)
+  focus()
+  press()
+  await expect(answer('allow_once')).rejects.toThrow(refused)
   expect(service.respondConsent.mock.calls.map(([, decision]: unknown[]) => decision)).toEqual(['deny', 'allow_once'])
 })

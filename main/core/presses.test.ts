@@ -17,13 +17,37 @@ it.each([
   ['a press in the text, and the button at once', [1_500, 1_700], true, true],
 ])('%s', async (_, presses, shown, read) => {
   const clock = new ManualClock(START - 10_000)
-  const given = new Presses(clock)
+  const [given, readFirst] = [new Presses(clock), new Presses(clock)]
   for (const after of presses) {
     await clock.pass(START + after - clock.now())
-    given.note()
+    for (const each of [given, readFirst]) each.note()
   }
   expect(given.take('a', { since: START })).toBe(shown)
-  expect(given.take('b', { since: START, read: true })).toBe(read)
+  expect(readFirst.take('b', { since: START, read: true })).toBe(read)
+})
+
+it('lets no press answer two questions, and the one that brought the window to the front none', async () => {
+  const clock = new ManualClock(START)
+  const presses = new Presses(clock)
+  const question = { since: START, read: true }
+  const press = async (after: number) => {
+    await clock.pass(after)
+    presses.note()
+    return ['approval', 'consent'].map(what => presses.take(what, question))
+  }
+  expect(await press(5_000)).toEqual([true, false])
+  await clock.pass(5_000)
+  presses.comeToFront()
+  expect(await press(20)).toEqual([false, false])
+  expect(await press(1_100)).toEqual([true, false])
+  presses.allow('microphone')
+  await clock.pass(2_000)
+  expect(presses.take('consent', { since: clock.now() - 1_000 })).toBe(false)
+  expect(['microphone', 'microphone', 'microphone'].map(what => presses.take(what, 'recently'))).toEqual([
+    true,
+    true,
+    false,
+  ])
 })
 
 it('lets a press set off one thing of a kind, and soon', async () => {

@@ -17,12 +17,16 @@ export interface Shown {
   read?: boolean
 }
 
-/** What a person presses at one surface, by the word of the platform. Each press sets off one thing of a kind. */
+/** What a person presses at one surface, by the word of the platform. Each press answers one question at most. */
 export class Presses {
+  /** When the surface last came to the front: nothing there was read before. */
+  private inFront = Number.NEGATIVE_INFINITY
   private last = Number.NEGATIVE_INFINITY
   /** The first of the latest presses, which came faster than anyone reads. */
   private first = Number.NEGATIVE_INFINITY
   private readonly used = new Set<string>()
+  /** What something else than a press may set off, and since when. */
+  private readonly allowed = new Map<string, number>()
 
   constructor(private readonly clock: Clock) {}
 
@@ -34,12 +38,35 @@ export class Presses {
     this.used.clear()
   }
 
+  /** The surface has come to the front. The click that brought it there may follow. */
+  comeToFront(): void {
+    this.inFront = this.clock.now()
+  }
+
+  /** A shortcut of the system was pressed for this: it counts for nothing else. */
+  allow(what: string): void {
+    this.allowed.set(what, this.clock.now())
+  }
+
   /** Whether a press since then sets this off. */
   take(what: string, shown: Shown | 'recently'): boolean {
-    const { last, first, used } = this
-    const { since, read } = shown === 'recently' ? { since: this.clock.now() - ANSWERED_WITHIN_MS, read: false } : shown
-    if (used.has(what) || !(read ? first >= since + READING_MS : last >= since)) return false
+    if (shown === 'recently') return this.takeRecent(what)
+    const { first, inFront, last } = this
+    const { since, read } = shown
+    return (read ? first >= Math.max(since, inFront) + READING_MS : last >= since) && this.use('answer')
+  }
+
+  private takeRecent(what: string): boolean {
+    const since = this.clock.now() - ANSWERED_WITHIN_MS
+    const allowed = this.allowed.get(what)
+    this.allowed.delete(what)
+    return (allowed !== undefined && allowed >= since) || (this.last >= since && this.use(what))
+  }
+
+  private use(what: string): boolean {
+    const { used } = this
+    const isFirst = !used.has(what)
     used.add(what)
-    return true
+    return isFirst
   }
 }

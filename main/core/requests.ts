@@ -98,6 +98,7 @@ export class RequestRegistry implements Requests {
   attach(window: AppWindow): Stop {
     const stops = [
       window.on('pressed', () => this.presses.note()),
+      window.on('focus', () => this.presses.comeToFront()),
       window.messages.onRequest(async (from, channel, ...value) => {
         const handler = this.handlers.get(channel)
         if (!handler) throw new Error('This request is not available.')
