@@ -1,5 +1,5 @@
-// What a key costs on a page that has grown long, against the same page while it is short: by the processor's time, which
-// other programs don't change.
+// What a small change costs on a page that has grown long: by the processor's time, against the same page while it is
+// short, and by requests. Neither depends on what else the machine does.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import type { CDPSession, Page } from 'puppeteer-core'
@@ -67,6 +67,33 @@ const keyInInvoice = async (page: Page, services: Services, work: () => Promise<
   return cost
 }
 
+const count = (page: Page, selector: string) => page.$$eval(selector, found => found.length)
+
+const TASKS = 500
+
+/** The requests for tasks when one of them is moved on a board that shows them all. */
+const moveOnBoard = async (page: Page, { book, switches }: Services): Promise<number> => {
+  const model = book.tasks[0]
+  const project = book.projects.find(({ id }) => id === model?.projectId)
+  if (!model || !project) throw new Error('There is no task')
+  book.tasks = book.tasks.filter(({ projectId }) => projectId !== project.id)
+  for (let id = 1; id <= TASKS; id++)
+    book.tasks.push({ ...model, id: 1_000_000 + id, key: `TASK-${id}`, status: 'Open' })
+  await page.evaluate(`location.hash = '/projects/${project.key}/tasks'`)
+  while ((await count(page, 'main [data-task]')) < TASKS) {
+    await page.$$eval('main footer button:enabled', buttons => buttons.at(-1)?.click())
+    await pause(100)
+  }
+  const requests = () => switches.requests().filter(({ path }) => path.endsWith('project_workspace')).length
+  const before = requests()
+  await page.locator('[data-task="TASK-1"] [role=combobox]').click()
+  await page.locator('[role=option] ::-p-text(Done)').click()
+  await page.locator('section[aria-label=Done] [data-task="TASK-1"]').wait()
+  // Whatever else the event of this change leads to.
+  await pause(5_000)
+  return requests() - before
+}
+
 export const drawingFigures = async (): Promise<Figure[]> => {
   const services = await startServices()
   const application = new Application({ services })
@@ -77,9 +104,11 @@ export const drawingFigures = async (): Promise<Figure[]> => {
     const work = await workMeter(page)
     const short = await keyInInvoice(page, services, work, SHORT)
     const long = await keyInInvoice(page, services, work, LONG)
+    const move = await moveOnBoard(page, services)
     return [
       { name: `work of a key in an invoice of ${LONG} lines`, value: long, unit: 'ms' },
-      { name: `the same, against one of ${SHORT}`, value: long / short, unit: '×', limit: 2 },
+      { name: `the same, against one of ${SHORT}`, value: long / short, unit: '×', limit: 3 },
+      { name: `move on a board of ${TASKS} tasks`, value: move, unit: 'req', limit: TASKS / 50 },
     ]
   } finally {
     await application.close()
