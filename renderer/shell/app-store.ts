@@ -20,6 +20,8 @@ export interface AppStoreState {
   /** The Vyn POS shifts that can be chosen as a filter. */
   shifts: VynShift[]
   sidebarCollapsed: boolean
+  /** The assistant's tasks stand beside the conversation. */
+  tasksBeside: boolean
   /** Counts for its session, and for renewals of it until they have an answer of their own. */
   workspaceCapabilities: {
     session: RendererSession | null
@@ -80,6 +82,7 @@ export const useAppStore = create<AppStore>(set => ({
   filters: presetRange('this_month'),
   shifts: noShifts,
   sidebarCollapsed: true,
+  tasksBeside: false,
   workspaceCapabilities: noCapabilities,
 
   setBooting: booting => set({ booting }),

@@ -53,21 +53,22 @@ export class Jobs {
     },
   ) {}
 
-  apply(incoming: readonly VynAiJob[], scope?: JobScope): void {
+  /** `isNews`: a job that wasn't known has just begun. One that is found as a chat is opened ran before. */
+  apply(incoming: readonly VynAiJob[], scope?: JobScope, isNews = true): void {
     if (!this.store.isShown) return
     const jobs = mergeJobs(this.store.get().jobs, incoming, scope)
     this.store.set({ jobs })
     const active = new Set(jobs.filter(isActiveVynAiJob).map(({ id }) => id))
     const hasStarted = [...active].some(id => !this.knownActive.has(id))
     this.knownActive = active
-    if (hasStarted) this.parts.page.onJobStarted()
+    if (hasStarted && isNews) this.parts.page.onJobStarted()
     if (active.size === 0) this.stop()
     else this.poll ??= this.parts.clock.after(FALLBACK_DELAY_MS, () => void this.refreshActive())
   }
 
   async load(chatId: number | null): Promise<void> {
     await this.reading('Background tasks are unavailable right now.', async () => {
-      if (chatId === null) this.apply((await this.parts.service.jobs({ status: 'active' })).jobs)
+      if (chatId === null) this.apply((await this.parts.service.jobs({ status: 'active' })).jobs, undefined, false)
       else await this.loadAll(chatId)
     })
   }
@@ -84,7 +85,7 @@ export class Jobs {
 
   private async loadAll(chatId: number): Promise<void> {
     const scope = { chatId, status: 'all' } as const
-    this.apply((await this.parts.service.jobs(scope)).jobs, scope)
+    this.apply((await this.parts.service.jobs(scope)).jobs, scope, false)
   }
 
   /** Events keep the jobs up to date; this finds those whose last event was lost. */

@@ -26,7 +26,7 @@ export const TurnStatus = ({ onOpenTasks }: { onOpenTasks: () => void }) => {
 }
 
 const Pill = ({ tone, children }: { tone: 'amber' | 'red'; children: string }) => (
-  <span className={classes(styles.status, styles[tone])}>
+  <span className={classes(styles.status, styles[tone])} title={children}>
     <StatusDot state={tone === 'red' ? 'failed' : 'waiting'} />
     <span>{children}</span>
   </span>

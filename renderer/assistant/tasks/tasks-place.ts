@@ -1,4 +1,5 @@
-import { useRef } from 'react'
+import { useEffect, useRef } from 'react'
+import { useAppStore } from '../../shell/index.ts'
 import { useEscape, usePlaceBeside } from '../page/rail-place.ts'
 
 /** In a narrower window the tasks never open by themselves, and Escape closes them. */
@@ -31,7 +32,11 @@ const keepDismissed = (dismissed: boolean): void => {
  * Escape is for something else.
  */
 export const useTasks = ({ keepsOpen = false } = {}) => {
-  const [open, setOpen] = usePlaceBeside(() => false)
+  // Known before the page is drawn: nothing in it moves aside later.
+  const [open, setOpen] = usePlaceBeside(() => isWide() && useAppStore.getState().tasksBeside)
+  useEffect(() => {
+    if (isWide()) useAppStore.setState({ tasksBeside: open })
+  }, [open])
   const dismissed = useRef<boolean | null>(null)
   const toggle = useRef<HTMLButtonElement>(null)
   dismissed.current ??= readDismissed()
