@@ -1,4 +1,4 @@
-import { TriangleAlert, WandSparkles } from 'lucide-react'
+import { CircleCheck, TriangleAlert, WandSparkles } from 'lucide-react'
 import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import {
   type VynAiConnection,
@@ -39,6 +39,8 @@ type Busy = 'presets' | 'save' | 'test'
 interface Said {
   tone: 'success' | 'warning' | 'danger'
   message: string
+  /** It stands beside the button that was pressed, in room that is free: nothing moves for it. */
+  inFoot?: boolean
 }
 
 const securities = (Object.keys(securityLabels) as VynAiMailSecurity[]).map(value => ({
@@ -106,7 +108,7 @@ export const VynAiEmailAccountForm = ({
     try {
       await work()
     } catch (failure) {
-      setNotice({ tone: 'danger', message: messageOf(failure, fallback) })
+      setNotice({ tone: 'danger', message: messageOf(failure, fallback), inFoot: kind === 'test' })
     }
     setBusy(null)
   }
@@ -152,7 +154,7 @@ export const VynAiEmailAccountForm = ({
     return run('test', 'The connection test could not run.', async () => {
       const answer = await ask()
       if ('error' in answer) refuse(answer)
-      else setNotice({ tone: 'success', message: 'Both mail servers accepted this account.' })
+      else setNotice({ tone: 'success', message: 'Both mail servers accepted this account.', inFoot: true })
     })
   }
 
@@ -215,6 +217,15 @@ export const VynAiEmailAccountForm = ({
       onClose={onCancel}
       footer={
         <>
+          {notice?.inFoot && (
+            <p
+              role={notice.tone === 'danger' ? 'alert' : 'status'}
+              className={classes(styles.outcome, styles[notice.tone])}
+            >
+              {notice.tone === 'danger' ? <TriangleAlert /> : <CircleCheck />}
+              {notice.message}
+            </p>
+          )}
           <Button disabled={disabled} onClick={onCancel}>
             Cancel
           </Button>
@@ -335,7 +346,7 @@ export const VynAiEmailAccountForm = ({
             here instead of your normal password.
           </p>
         </Group>
-        {notice && (
+        {notice && !notice.inFoot && (
           <div ref={comeIntoView}>
             <Notice tone={notice.tone} icon={notice.tone === 'success' ? undefined : TriangleAlert}>
               {notice.message}
