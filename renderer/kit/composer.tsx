@@ -115,11 +115,15 @@ const useNextRowFocused = () => {
   return { ref: table, onFocus }
 }
 
-/** A section of several entries, each a `ComposerRow` of fields. `className` gives the columns as `--columns`. */
+/**
+ * A section of several entries, each a `ComposerRow` of fields. `className` gives the columns as `--columns`, and `line`
+ * names the areas in which a heading stands above its fields, also where a row takes two lines.
+ */
 export const ComposerTable = ({
   title,
   text,
   heads,
+  line,
   className,
   style,
   empty,
@@ -128,7 +132,8 @@ export const ComposerTable = ({
 }: {
   title: string
   text: string
-  heads: readonly { title: string; numeric?: boolean }[]
+  heads: readonly { title: string; area: string; numeric?: boolean }[]
+  line: string | undefined
   className?: string
   style?: CSSProperties
   /** Stands in the place of rows that aren't there. */
@@ -142,10 +147,15 @@ export const ComposerTable = ({
     <ComposerSection title={title} text={text} flush>
       <div {...focus} role="table" aria-label={title} className={className} style={style}>
         {/* biome-ignore lint/a11y/useFocusableInteractive: a heading row takes no focus */}
-        <div role="row" className={styles.head}>
-          {heads.map(({ title: heading, numeric }) => (
+        <div role="row" className={classes(line, styles.head)}>
+          {heads.map(({ title: heading, area, numeric }) => (
             // biome-ignore lint/a11y/useFocusableInteractive: nor does a heading
-            <span key={heading} role="columnheader" className={classes(numeric && styles.numeric)}>
+            <span
+              key={area}
+              role="columnheader"
+              style={{ gridArea: area }}
+              className={classes(numeric && styles.numeric)}
+            >
               {heading}
             </span>
           ))}

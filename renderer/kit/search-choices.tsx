@@ -1,10 +1,11 @@
 import { Search } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, type Ref, useId, useRef, useState } from 'react'
+import { type CSSProperties, type KeyboardEvent, type ReactNode, type Ref, useId, useRef, useState } from 'react'
 import type { TextLimits } from '../../shared/requests/shapes.ts'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
 import { TextField } from './field.tsx'
 import styles from './search-choices.module.css'
+import { Spinner } from './spinner.tsx'
 
 interface SearchChoice {
   mark?: ReactNode
@@ -13,9 +14,16 @@ interface SearchChoice {
   end?: ReactNode
 }
 
+/** Above everything, since the sections of a form would cut it off. */
+const float = (layer: HTMLElement | null): void => {
+  if (!layer?.showPopover) return
+  layer.popover = 'manual'
+  layer.showPopover()
+}
+
 /**
- * A search field whose matches unfold below it and push the page down. The field keeps the focus while the keys move
- * through them.
+ * A search field whose matches float below it. The field keeps the focus while the keys move through them; Escape and
+ * leaving it close them.
  */
 export const SearchChoices = <Item,>({
   label,
@@ -33,6 +41,7 @@ export const SearchChoices = <Item,>({
   waiting = false,
   onText,
   onOpen,
+  onClose,
   onPick,
   ref,
 }: {
@@ -55,6 +64,7 @@ export const SearchChoices = <Item,>({
   onText: (text: string) => void
   /** The field was entered, or asked for its list. */
   onOpen: () => void
+  onClose: () => void
   onPick: (item: Item) => void
   ref?: Ref<HTMLInputElement>
 }) => {
@@ -71,6 +81,10 @@ export const SearchChoices = <Item,>({
       event.preventDefault()
       if (open && items.length > 0) moveTo((active + step + items.length) % items.length)
       else onOpen()
+    } else if (event.key === 'Escape' && open) {
+      event.preventDefault()
+      event.stopPropagation()
+      onClose()
     } else if (event.key === 'Enter') {
       event.preventDefault()
       const item = items[active]
@@ -86,8 +100,17 @@ export const SearchChoices = <Item,>({
     onPick(item)
   }
 
+  const anchor = `--anchor${list.replace(/\W/g, '')}`
+  const place = { positionAnchor: anchor } as CSSProperties
   return (
-    <div className={styles.search}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only hears that the field was left
+    <div
+      className={styles.search}
+      style={{ anchorName: anchor } as CSSProperties}
+      onBlur={({ relatedTarget, currentTarget }) => {
+        if (open && !currentTarget.contains(relatedTarget)) onClose()
+      }}
+    >
       <TextField
         ref={ref}
         label={label}
@@ -117,18 +140,26 @@ export const SearchChoices = <Item,>({
         }}
       />
       {open && items.length === 0 && (
-        <p className={styles.empty} role="status">
-          {emptyText}
+        <p ref={float} role="status" className={classes(styles.layer, styles.empty)} style={place}>
+          {waiting ? (
+            <>
+              <Spinner /> Searching…
+            </>
+          ) : (
+            emptyText
+          )}
         </p>
       )}
       {open && items.length > 0 && (
         <div
+          ref={float}
           id={list}
           role="listbox"
           aria-label={label}
           aria-busy={waiting || undefined}
           tabIndex={-1}
-          className={styles.list}
+          className={styles.layer}
+          style={place}
           onPointerOver={tellCutText}
           // The field keeps the focus.
           onMouseDown={event => event.preventDefault()}

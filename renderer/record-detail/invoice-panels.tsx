@@ -27,10 +27,7 @@ export const InvoicePanels = ({ actions, id }: { actions: RecordActions; id: str
         onSelectionChange={actions.setPdfSelection}
         onPreviewChange={actions.setPdfPreview}
       />
-      {assistant && (pdfPreview || isWorkspace) && (
-        // Another way to make the PDF, chosen after a preview, ends the e-mail with it.
-        <DocumentEmailDraft key={pdfPreview ? 'previewed' : 'waiting'} {...shared} preview={pdfPreview} />
-      )}
+      {assistant && (pdfPreview || isWorkspace) && <DocumentEmailDraft {...shared} preview={pdfPreview} />}
     </>
   )
 }

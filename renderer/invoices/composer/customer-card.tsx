@@ -64,6 +64,7 @@ export const CustomerCard = ({
           setOpen(true)
         }}
         onOpen={() => customer || setOpen(true)}
+        onClose={() => setOpen(false)}
         onPick={chosen => {
           onChange(chosen)
           onSearch('')
@@ -72,12 +73,14 @@ export const CustomerCard = ({
       />
       {customer && (
         <div className={styles.chosen}>
-          <span className={cells.avatar} aria-hidden="true">
-            {initialFrom(nameOf(customer))}
-          </span>
-          <span className={cells.stacked}>
-            <strong>{nameOf(customer)}</strong>
-            <small>{customer.name}</small>
+          <span className={styles.who}>
+            <span className={cells.avatar} aria-hidden="true">
+              {initialFrom(nameOf(customer))}
+            </span>
+            <span className={cells.stacked}>
+              <strong>{nameOf(customer)}</strong>
+              <small>{customer.name}</small>
+            </span>
           </span>
           <span className={styles.fact}>
             <Mail />

@@ -31,21 +31,42 @@ import styles from './lines-card.module.css'
 export type ChangeLines = (change: (lines: readonly InvoiceDraftLine[]) => InvoiceDraftLine[]) => void
 
 const headsOf = (hasDiscounts: boolean) => [
-  { title: '#' },
-  { title: 'Product' },
-  { title: 'Quantity / unit' },
-  { title: 'Price', numeric: true },
-  ...(hasDiscounts ? [{ title: 'Discount', numeric: true }] : []),
-  { title: '' },
-  { title: 'Estimate', numeric: true },
+  { title: '#', area: 'position' },
+  { title: 'Product', area: 'product' },
+  { title: 'Quantity / unit', area: 'quantity' },
+  { title: 'Price', area: 'price', numeric: true },
+  ...(hasDiscounts ? [{ title: 'Discount', area: 'discount', numeric: true }] : []),
+  { title: '', area: 'remove' },
+  { title: 'Estimate', area: 'estimate', numeric: true },
 ]
 
+const longest = (texts: readonly unknown[]): number => Math.max(0, ...texts.map(text => String(text).length))
+
 /**
- * The room that the longest estimate takes, in pixels. It grows by several digits at once: each step lays all rows out.
+ * The room that the figures of a column take, in pixels: none is ever cut. It grows by several digits at once, since each
+ * step lays all rows out.
  */
-const widthFor = (estimates: readonly string[]): number => {
-  const longest = Math.max(0, ...estimates.map(({ length }) => length))
-  return 34 * Math.ceil(longest / 4)
+const widths = (lines: readonly InvoiceDraftLine[], currency: string) => {
+  const field = (values: readonly unknown[], least: number, edges: number) =>
+    `${Math.max(least, edges + 24 * Math.ceil(longest(values) / 3))}px`
+  return {
+    '--quantity': field(
+      lines.map(line => line.quantity),
+      72,
+      24,
+    ),
+    '--price': field(
+      lines.map(line => line.rate),
+      104,
+      24,
+    ),
+    '--discount': field(
+      lines.map(line => line.discountPercentage),
+      80,
+      45,
+    ),
+    '--estimate': `${34 * Math.ceil(longest(lines.map(line => estimateOf(line, currency))) / 4)}px`,
+  } as CSSProperties
 }
 
 const estimateOf = (line: InvoiceDraftLine, currency: string) => formatDocumentMoney(lineEstimate(line), currency)
@@ -75,14 +96,14 @@ export const LinesCard = ({
 }) => {
   const [open, setOpen] = useState(false)
   const [told, setTold] = useState('')
-  const width = widthFor(lines.map(line => estimateOf(line, currency)))
   return (
     <ComposerTable
       title="Products & services"
       text={`Add products, then adjust quantity, unit${hasDiscounts ? ', price and discount' : ' and price'}.`}
       heads={headsOf(hasDiscounts)}
+      line={styles.line}
       className={classes(styles.table, !hasDiscounts && styles.undiscounted)}
-      style={{ '--estimate': `${width}px` } as CSSProperties}
+      style={widths(lines, currency)}
       empty={
         lines.length === 0 && (
           <div className={styles.empty}>
@@ -122,6 +143,7 @@ export const LinesCard = ({
               onSearch(text)
             }}
             onOpen={() => setOpen(true)}
+            onClose={() => setOpen(false)}
             onPick={product => {
               setOpen(false)
               onAdd(product)

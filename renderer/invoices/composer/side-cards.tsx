@@ -86,7 +86,7 @@ export const SettingsCard = ({
             value={form.reference}
             onChange={event => set({ reference: event.target.value })}
           />
-          <div className={styles.pair}>
+          <div className={styles.named}>
             <SelectField
               label="Tax template"
               value={form.taxTemplate}

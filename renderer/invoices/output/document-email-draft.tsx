@@ -19,6 +19,8 @@ export interface DocumentEmailDraftProps extends DocumentPdfTarget {
 export const DocumentEmailDraft = (props: DocumentEmailDraftProps) => {
   const [open, setOpen] = useState(false)
   const { preview, disabled } = props
+  // Another way to make the PDF, chosen after a preview, ends the e-mail with it.
+  if (!preview && open) setOpen(false)
   if (preview && !preview.receiptId) return null
   return (
     <section className={open ? styles.panel : undefined} aria-label="Invoice email draft">

@@ -19,11 +19,11 @@ import styles from './expense-lines-card.module.css'
 type Change = (change: (draft: ExpenseDraft) => ExpenseDraft) => void
 
 const heads = [
-  { title: '#' },
-  { title: 'Category / date' },
-  { title: 'Description' },
-  { title: 'Amount', numeric: true },
-  { title: '' },
+  { title: '#', area: 'position' },
+  { title: 'Category / date', area: 'category' },
+  { title: 'Description', area: 'description' },
+  { title: 'Amount', area: 'amount', numeric: true },
+  { title: '', area: 'remove' },
 ]
 
 export const ExpenseLinesCard = ({
@@ -46,6 +46,7 @@ export const ExpenseLinesCard = ({
       title="Expense details"
       text="Add each category, date, purpose and claimed amount."
       heads={heads}
+      line={styles.line}
       className={styles.table}
       foot={
         <>
