@@ -56,8 +56,6 @@ it('downloads a voice, speaks, listens, and survives a damaged model', async () 
 
   const folder = join(application.userData, 'models/voice-clara')
   expect(readdirSync(folder)).toContain('voice.onnx')
-  await application.restart()
-  writeFileSync(join(folder, 'voice.onnx'), 'damaged')
   const say = () =>
     application.onScreen(orvanta =>
       orvanta.voice.speak({ utteranceId: 'v', text: 'Hello' }).then(
@@ -65,8 +63,13 @@ it('downloads a voice, speaks, listens, and survives a damaged model', async () 
         (failure: Error) => failure.message,
       ),
     )
-  expect(await say()).toBe('The Clara voice is damaged. Download it again in the voice settings.')
-  expect(await say()).toBe('The Clara voice has not been downloaded yet.')
-  await application.onScreen(orvanta => orvanta.voice.ensureModels({}))
-  expect(await say()).toBe('spoken')
+  // The engine gives up on the one, and with the other it never ends a sentence.
+  for (const file of ['voice.onnx', 'tokens.txt']) {
+    await application.restart()
+    writeFileSync(join(folder, file), 'damaged')
+    expect(await say()).toBe('The Clara voice is damaged. Download it again in the voice settings.')
+    expect(await say()).toBe('The Clara voice has not been downloaded yet.')
+    await application.onScreen(orvanta => orvanta.voice.ensureModels({}))
+    expect(await say()).toBe('spoken')
+  }
 }, 240_000)

@@ -173,10 +173,14 @@ it('speaks with what is installed while the server takes its time, and has the n
   answer()
 })
 
-it('offers a voice again that can’t be loaded', async () => {
+it('knows a damaged voice, and offers it again', async () => {
   const store = createStore()
   await store.ensure(['clara'])
-  await store.discard((await store.synthesizerPaths()).entry)
+  const { entry, paths } = await store.synthesizerPaths()
+  expect(await store.isDamaged(entry)).toBe(false)
+  writeFileSync(paths.tokens, 'y'.repeat(300_000))
+  expect(await store.isDamaged(entry)).toBe(true)
+  await store.discard(entry)
   for (const one of [store, createStore()]) expect(await statusOf(one)).toMatchObject({ phase: 'missing' })
   await store.ensure(['clara'])
   expect(await statusOf(store)).toMatchObject({ phase: 'ready' })

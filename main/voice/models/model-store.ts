@@ -2,10 +2,11 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf, withoutSystemWords } from '../../../shared/failures.ts'
-import { fields, parseJson } from '../../../shared/plain-checks.ts'
+import { type Fields, fields, parseJson } from '../../../shared/plain-checks.ts'
 import type { VoiceModelPhase, VoiceModelSnapshot, VoiceModelStatus } from '../../../shared/voice.ts'
 import { type Log, StateFile } from '../../core/index.ts'
 import type { RecognizerPaths, SynthesizerPaths } from '../../voice-worker/index.ts'
+import { digestOfFolder } from './contents.ts'
 import { arriving, downloadArchive, PROGRESS_STEP, voiceModelArchiveUrl } from './download.ts'
 import {
   CACHED_MANIFEST,
@@ -20,7 +21,7 @@ import { type ExtractModelArchive, extractModelArchive, type Progress } from './
 
 const MANIFEST_TTL_MS = 15 * 60 * 1000
 const MANIFEST_MAX_BYTES = 256 * 1024
-/** Tells with which archive a model's folder was filled. */
+/** Tells with which archive a model's folder was filled, and with what. */
 const READY_MARKER = '.orvanta-model.json'
 
 interface Activity {
@@ -104,18 +105,28 @@ export class VoiceModelStore {
 
   async isReady(entry: VoiceModelEntry): Promise<boolean> {
     if (this.ready.get(entry.id) === entry.sha256) return true
-    try {
-      const marker = fields(parseJson(await readFile(join(this.modelDir(entry), READY_MARKER), 'utf8')))
-      if (!digestsMatch(entry.sha256, marker.sha256)) return false
-    } catch {
-      return false // Nothing was installed there.
-    }
+    if (!digestsMatch(entry.sha256, (await this.markerOf(entry)).sha256)) return false
     if (await missingFrom(this.modelDir(entry), entry)) return false
     this.ready.set(entry.id, entry.sha256)
     return true
   }
 
-  /** The model can't be loaded: it has to be installed again. */
+  /** Empty when nothing was installed there. */
+  private async markerOf(entry: VoiceModelEntry): Promise<Fields> {
+    const text = await readFile(join(this.modelDir(entry), READY_MARKER), 'utf8').catch(() => '{}')
+    return fields(parseJson(text))
+  }
+
+  /** Its files aren't what was installed. The engine loads some damaged ones, and then never ends a sentence. */
+  async isDamaged(entry: VoiceModelEntry): Promise<boolean> {
+    const { contents } = await this.markerOf(entry)
+    // Earlier versions didn't write it down.
+    if (contents === undefined) return false
+    const found = await digestOfFolder(this.modelDir(entry), READY_MARKER).catch(() => null)
+    return found !== contents
+  }
+
+  /** The model can't be used: it has to be installed again. */
   async discard(entry: VoiceModelEntry): Promise<void> {
     this.ready.delete(entry.id)
     await remove(join(this.modelDir(entry), READY_MARKER))
@@ -312,7 +323,8 @@ export class VoiceModelStore {
       await this.extract(archive, entry, staging, during('extracting'))
       const missing = await missingFrom(staging, entry)
       if (missing) throw new Error(`The ${label} model archive is missing ${missing}.`)
-      const marker = { sha256: entry.sha256, readyAt: new Date(this.now()).toISOString() }
+      const contents = await digestOfFolder(staging, READY_MARKER)
+      const marker = { sha256: entry.sha256, readyAt: new Date(this.now()).toISOString(), contents }
       await new StateFile(join(staging, READY_MARKER)).replace(JSON.stringify(marker))
       signal.throwIfAborted()
       const replaces = existsSync(this.modelDir(entry))

@@ -42,6 +42,7 @@ const create = (answers: ConstructorParameters<typeof ScriptedSpeech>[0] = {}) =
     models: {
       recognizerPaths: async () => ({ paths: {} }),
       synthesizerPaths: async (voice?: string) => ({ entry: { id: voice ?? 'default' }, paths: {} }),
+      isDamaged: async () => false,
     } as unknown as VoiceModelStore,
     notes: { save } as unknown as VoiceNoteStore,
     getWindow: () => window,

@@ -255,13 +255,15 @@ export const registerVoiceIpc = (requests: Requests, options: VoiceIpcOptions): 
     awaited.add(utteranceId)
     try {
       const { entry, paths } = await models.synthesizerPaths(voice)
-      const { sampleRate } = await engine.loadSynthesizer(entry.id, paths).catch(async failure => {
-        if (!(failure instanceof UnusableModel)) throw failure
+      const refuse = async (cause?: unknown): Promise<never> => {
         await models.discard(entry)
         reportModels(await models.snapshot())
-        throw new Error(`The ${entry.label} voice is damaged. Download it again in the voice settings.`, {
-          cause: failure,
-        })
+        throw new Error(`The ${entry.label} voice is damaged. Download it again in the voice settings.`, { cause })
+      }
+      if (!engine.hasVoice(entry.id) && (await models.isDamaged(entry))) await refuse()
+      const { sampleRate } = await engine.loadSynthesizer(entry.id, paths).catch(failure => {
+        if (failure instanceof UnusableModel) return refuse(failure)
+        throw failure
       })
       return { sampleRate, isWanted: awaited.has(utteranceId) }
     } finally {

@@ -78,6 +78,16 @@ it('gives up after 90 seconds and keeps the process', async () => {
   expect(processes).toHaveLength(1)
 })
 
+it('replaces a process that never ends a sentence', async () => {
+  const engine = create()
+  const speaking = expect(engine.speak('u', 'Hello', 1)).rejects.toThrow('The voice engine took too long to respond.')
+  await clock.pass(90_000)
+  await speaking
+  expect(current().killed).toBe(true)
+  await engine.loadSynthesizer('clara', voice)
+  expect(processes).toHaveLength(2)
+})
+
 it('starts no process for sound, and none after its end', async () => {
   const engine = create()
   engine.acceptAudio('s', 16_000, new Float32Array(1))

@@ -110,6 +110,11 @@ export class VoiceEngine {
     }
   }
 
+  /** It is loaded, or about to be. */
+  hasVoice(voiceId: string): boolean {
+    return this.voiceId === voiceId && (this.voiceLoad !== null || this.sampleRate !== null)
+  }
+
   loadSynthesizer(voiceId: string, paths: SynthesizerPaths): Promise<{ sampleRate: number }> {
     if (this.voiceId === voiceId) {
       if (this.voiceLoad) return this.voiceLoad
@@ -156,9 +161,11 @@ export class VoiceEngine {
       if (this.shuttingDown) throw new Error(SHUTTING_DOWN)
       const process = this.running()
       const id = ++this.lastId
-      const stopTimer = this.options.clock.after(this.options.requestTimeoutMs ?? DEFAULT_TIMEOUT_MS, () =>
-        this.take(id)?.reject(new Error('The voice engine took too long to respond.')),
-      )
+      const stopTimer = this.options.clock.after(this.options.requestTimeoutMs ?? DEFAULT_TIMEOUT_MS, () => {
+        this.take(id)?.reject(new Error('The voice engine took too long to respond.'))
+        // A sentence that never ends would hold up all that follow.
+        if (command.type === 'tts:speak' && this.process === process) this.crashed('The voice engine hangs.')
+      })
       this.waiting.set(id, { type: command.type, resolve, reject, stopTimer })
       try {
         process.send({ id, ...command })
