@@ -27,6 +27,9 @@ export const phaseLabel = ({ phase, progress, error, size }: VoiceModelStatus): 
   }
 }
 
+const isOnItsWay = ({ phase }: VoiceModelStatus): boolean =>
+  phase === 'downloading' || phase === 'verifying' || phase === 'extracting'
+
 const Voice = ({
   voice,
   onDownload,
@@ -36,8 +39,7 @@ const Voice = ({
   onDownload: () => void
   onCancel: () => void
 }) => {
-  const { label, description, phase, size } = voice
-  const isOnItsWay = ['downloading', 'verifying', 'extracting'].includes(phase)
+  const { label, description, phase, size, kind } = voice
   return (
     <li className={styles.voice}>
       <div>
@@ -45,11 +47,11 @@ const Voice = ({
         <small>{`${description ? `${description} · ` : ''}${phaseLabel(voice)}`}</small>
       </div>
       {phase === 'ready' && <Check />}
-      {isOnItsWay && (
+      {isOnItsWay(voice) && (
         <span>
           {/* Not where "Download" was: a double click would end what it began. */}
           <IconButton
-            label={`Cancel the download of the ${label} voice`}
+            label={`Cancel the download of ${kind === 'tts' ? `the ${label} voice` : label}`}
             tooltip="Cancel"
             icon={X}
             onClick={onCancel}
@@ -57,7 +59,7 @@ const Voice = ({
           <Spinner />
         </span>
       )}
-      {phase !== 'ready' && !isOnItsWay && (
+      {phase !== 'ready' && !isOnItsWay(voice) && (
         <IconButton
           label={`Download the ${label} voice`}
           tooltip={`${sizeLabel(size)} download`}
@@ -94,7 +96,8 @@ export const VoiceModels = ({
     {models?.manifestLoaded && (
       <ul className={styles.voices}>
         {models.models
-          .filter(({ kind }) => kind === 'tts')
+          // What listens comes along with the first voice: nobody chooses it.
+          .filter(model => model.kind === 'tts' || isOnItsWay(model))
           .map(voice => (
             <Voice
               key={voice.id}
