@@ -8,6 +8,8 @@ export const messageOf = (failure: unknown, fallback: string): string =>
 const failureKinds = [
   /** The account may not do or see this, or no longer. */
   'refused',
+  /** What was asked for isn't there, or no longer. */
+  'gone',
   /** The business can't be reached, or nothing usable came back. */
   'unavailable',
   /** This back end can't do it at all, however often it is asked. */

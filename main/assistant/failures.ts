@@ -20,6 +20,7 @@ export class VynAiUnavailableError extends Error {
   }
 
   get kind(): FailureKind | undefined {
+    if (this.status === 404) return 'gone'
     return this.status === 403 ? 'refused' : undefined
   }
 }

@@ -82,6 +82,11 @@ describe('a failure', () => {
   })
 })
 
+it('knows by the service’s own answer alone that a record is gone', () => {
+  expect(friendly(refused(404, { message: 'Gone' }))).toMatchObject({ kind: 'gone' })
+  expect(friendly(refused(404))).toMatchObject({ kind: undefined })
+})
+
 it('takes the data out of its envelope', () => {
   expect(unwrap({ ok: true, data: null })).toBeNull()
   expect(() => unwrap({ ok: true })).toThrow('Vyn AI could not complete this request.')

@@ -116,7 +116,12 @@ const refused = (answer: RefusedAnswer): VynAiUnavailableError => {
         ? 'Your Vyn AI allowance for this period is used up.'
         : 'Vyn AI is busy right now. Try again in a moment.',
     )
-  return new VynAiUnavailableError(shown || COULD_NOT_COMPLETE, status >= 500)
+  return new VynAiUnavailableError(
+    shown || COULD_NOT_COMPLETE,
+    status >= 500,
+    undefined,
+    isDecision(answer) ? status : undefined,
+  )
 }
 
 const UNREACHABLE = 'Vyn AI could not be reached. Check your connection.'

@@ -97,6 +97,16 @@ it.each([
   expect(opened.conversation.get().jobs).toEqual([])
 })
 
+it('keeps what was read of an archived chat when it can’t be read again', async () => {
+  const { assistant, conversation, bodies } = await openPage(withChats(1, 2), 1)
+  const before = bodies()
+  await conversation.openChat(2)
+  conversation.changeChats(chats => chats.filter(({ id }) => id !== 1))
+  assistant.instead.set('messages', [() => new Error('Away')])
+  await conversation.openChat(1)
+  expect([bodies(), conversation.get().error]).toEqual([before, 'Away'])
+})
+
 it('lets the newest opening win', async () => {
   const { assistant, conversation, bodies } = await openPage(withChats(1, 2))
   const answers = [held(), held()]

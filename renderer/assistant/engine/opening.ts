@@ -1,6 +1,6 @@
 // Which conversation the page shows. Whatever was begun for the one before must not reach the next.
 
-import { messageOf } from '../../kit/index.ts'
+import { failureKind, messageOf } from '../../kit/index.ts'
 import type { ChatList } from './chat-list.ts'
 import type { Clock } from './clock.ts'
 import type { ConversationState } from './conversation-state.ts'
@@ -132,14 +132,16 @@ export class Opening {
       isRead = true
       const chat = this.parts.tracked.get(id)
       if (chat) chat.pulled = Math.max(chat.pulled, reading.chat.event_version ?? 0)
-      const isListed = this.isListed(id)
+      const { chats, historyLoading } = this.store.get()
+      const isListed = historyLoading || chats.some(chat => chat.id === id)
       await this.parts.transcript.takeHeader(reading, isOwner)
       // Nobody but the list knows whether it is an archived one.
       if (!isListed && isOwner()) void this.parts.list.refresh({ anew: true })
     } catch (failure) {
       if (isOwner()) this.store.set({ error: messageOf(failure, 'That chat could not be opened.') })
-      // It may have been deleted elsewhere: what was read of it earlier isn't shown for good.
-      if (isOwner() && !isRead && !this.isListed(id)) this.forgetTranscript(id)
+      // Deleted elsewhere, or no longer this account's: what was read of it earlier isn't shown any more.
+      const isOver = failureKind(failure) === 'gone' || failureKind(failure) === 'refused'
+      if (isOwner() && !isRead && isOver) this.forget(id)
     }
     if (!isOwner()) return
     this.store.set({ chatLoading: false })
@@ -147,20 +149,14 @@ export class Opening {
     if (isRead) await this.catchUp(id, isOwner)
   }
 
-  private isListed(id: number): boolean {
-    const { chats, historyLoading } = this.store.get()
-    return historyLoading || chats.some(chat => chat.id === id)
-  }
-
   /** The chat is deleted, and with it all that was read of it. */
   forget(id: number): void {
-    this.forgetTranscript(id)
-    this.store.set({ jobs: this.store.get().jobs.filter(job => job.chat_id !== id) })
-  }
-
-  private forgetTranscript(id: number): void {
     this.parts.transcripts.forget(id)
-    if (this.store.get().chatId === id) this.store.set({ messages: [] })
+    const { chatId, jobs, messages } = this.store.get()
+    this.store.set({
+      messages: chatId === id ? [] : messages,
+      jobs: jobs.filter(job => job.chat_id !== id),
+    })
   }
 
   /** Events may have announced more while the transcript was read. */

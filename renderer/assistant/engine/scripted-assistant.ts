@@ -11,6 +11,7 @@ import type {
   VynAiSettings,
   VynAiStreamEvent,
 } from '../../../shared/assistant/index.ts'
+import { KnownFailure } from '../../../shared/failures.ts'
 import type { Clock } from './clock.ts'
 import { createConversation } from './conversation.ts'
 import type { HeldDraft } from './drafts.ts'
@@ -147,7 +148,7 @@ export class ScriptedAssistant {
 
   chat(id: number): ScriptedChat {
     const chat = this.chats.get(id)
-    if (!chat) throw new Error('That chat is not available.')
+    if (!chat) throw new KnownFailure('gone', 'That chat is not available.')
     return chat
   }
 
