@@ -130,7 +130,13 @@ export const serveApprovals = (requests: Requests, options: ApprovalRequestsOpti
 
   const stops = [
     serve('approvalInboxStatus', noInput, () => inbox.status()),
-    serve('approvalInboxConfigure', unread, input => inbox.configure(input)),
+    serve(
+      'approvalInboxConfigure',
+      unread,
+      input => inbox.configure(input),
+      // Those open the microphone by themselves.
+      input => (fields(input).automaticSpokenPrompts === true ? 'recently' : null),
+    ),
     serve('approvalInboxRefresh', noInput, () => inbox.refresh()),
     serve('approvalInboxOpenNative', requestOf, openNative),
     serve('approvalInboxNavigation', noInput, () => options.takeNavigation()),

@@ -381,8 +381,10 @@ it('tells of new requests once, and only somebody who is not looking', async () 
 
 it('offers one new request to be read aloud, once, to the page that it was shown to', async () => {
   const running = await start()
-  const { ask, told } = running
-  await ask('approvalInboxConfigure', { automaticSpokenPrompts: true })
+  const { ask, press, told } = running
+  const spoken = { automaticSpokenPrompts: true }
+  await expect(ask('approvalInboxConfigure', spoken)).rejects.toThrow('Only a click or a key press of yours')
+  await press('approvalInboxConfigure', spoken)
   await vi.waitFor(() => expect(told).toContain('ready'))
   const prompt = await ask('approvalReviewAutomaticPending')
   expect(prompt?.expiresAt).toBe(running.clock.now() + 15_000)
