@@ -20,7 +20,7 @@ const every = ['Sales', 'Purchases', 'Expenses', 'Projects', 'Wallet', 'Inventor
 
 it.each([
   ['Vyn POS', 'Mara Lindqvist', undefined, ['Dashboard', ...every, 'Outbox']],
-  ['Vyn POS', 'Tomas Reyes', undefined, ['Dashboard', 'Sales', 'Inventory', 'Contacts', 'Files', 'Outbox']],
+  ['Vyn POS', 'Tomas Reyes', undefined, ['Dashboard', 'Sales', 'Inventory', 'Contacts', 'Outbox']],
   [
     'a Vyn Enterprise workspace',
     'Mara Lindqvist',
@@ -30,8 +30,8 @@ it.each([
 ])('offers at %s what %s may open, and every entry leads to its page', async (_, fullName, workspace, names) => {
   const application = await launchSignedIn(services, { fullName, workspace })
   const { page, log } = application
-  await until('the files', async () => (await entries(application)).includes('Files'))
-  expect(await entries(application)).toEqual(names)
+  // Whether there are files is known a little later.
+  await expect.poll(() => entries(application), { timeout: 15_000 }).toEqual(names)
   for (const name of names) {
     await page.locator(`nav a[aria-label="${name}"]`).click()
     await page.locator(`nav a[aria-label="${name}"][aria-current="page"]`).wait()

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Hono, MiddlewareHandler } from 'hono'
-import { PosError, posData, posInvalid } from '../contract.ts'
+import { type Account, may, PosError, posData, posInvalid } from '../contract.ts'
 import type { Person } from '../people.ts'
 import { inSeconds, sameText, timeText } from '../secrets.ts'
 import type { World } from '../world.ts'
@@ -14,6 +14,11 @@ interface Deletion {
   id: string
   at: number
   reason: string | null
+}
+
+const documentsOf = (account: Account): string => {
+  if (may(account, 'documents.manage')) return 'read_write_all'
+  return may(account, 'documents.view') ? 'read_only' : 'unavailable'
 }
 
 /** What a signed-in person's own account offers: its data at the start, the end of the session, its deletion. */
@@ -49,7 +54,7 @@ export const accountRoutes = (
         locations: business.locations
           .filter(location => account.locationIds.includes(location.id))
           .map(({ id, name, code }) => ({ id, name, code })),
-        capabilities: { documents: 'read_write_all' },
+        capabilities: { documents: documentsOf(account) },
       }),
     )
   })
