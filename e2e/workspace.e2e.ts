@@ -104,6 +104,14 @@ it('returns from a record to the same place in its list, with the focus on its r
   expect(await place()).toEqual([500, expect.stringMatching(/^Open sales invoice/), 'Paid'])
 })
 
+it('scrolls a wide list sideways in a zoomed window, but never its page', async () => {
+  const { page } = await launchSignedIn(services, { workspace: 'acme' })
+  await page.setViewport({ width: 720, height: 470, deviceScaleFactor: 2 })
+  await go(page, '/inventory/products')
+  await page.locator('main [role=row][data-index="1"]').wait()
+  expect(await page.$eval('main', ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+})
+
 it('lets clicks through to the page while a layer is closing', async () => {
   const application = await launchSignedIn(services)
   const { page } = application
