@@ -25,3 +25,12 @@ it('loads a page again after a failure, and once only after that', async () => {
   expect(screen.getByText('The page')).toBeDefined()
   expect(load).toHaveBeenCalledTimes(2)
 })
+
+it('loads a page once for all who ask at the same time', async () => {
+  const load = vi.fn(async () => () => <p>The page</p>)
+  const Page = lazyPage(load)
+  void Page.preload()
+  render(<Page />)
+  await screen.findByText('The page')
+  expect(load).toHaveBeenCalledOnce()
+})

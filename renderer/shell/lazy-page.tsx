@@ -1,4 +1,5 @@
 import { type ComponentType, type MemoExoticComponent, memo, useEffect, useState } from 'react'
+import { once } from '../../shared/once.ts'
 import { PageLoader } from '../kit/index.ts'
 
 /**
@@ -11,10 +12,11 @@ export const lazyPage = <Props extends object>(
 ): ComponentType<Props> & { preload(): Promise<void> } => {
   // A record that opens over its list changes the path, but nothing that the list was given.
   let Page: MemoExoticComponent<ComponentType<Props>> | undefined
-  const preload = async () => {
+  // Once also for several who ask at the same time: another one in its place would begin anew on the screen.
+  const preload = once(async () => {
     // biome-ignore lint/correctness/noComponentHookFactories: made once, like the page itself
-    Page ??= memo(await load())
-  }
+    Page = memo(await load())
+  })
 
   const LazyPage = (props: Props) => {
     const [ready, setReady] = useState(Page !== undefined)
