@@ -12,19 +12,24 @@ import { App } from './app.tsx'
 import '../session/index.ts'
 import './workspace.tsx'
 
+let made = 0
 /** Pages that tell which of them is which. */
-vi.mock('./pages.tsx', async original => {
-  let made = 0
+const standIns = (...names: string[]) => {
   const page = (name: string) => (props: object) => {
     const [instance] = useState(() => ++made)
     return <output data-testid={name} data-instance={instance} data-props={JSON.stringify(props)} />
   }
-  const pages = await original<Record<string, unknown>>()
-  return {
-    ...Object.fromEntries(Object.keys(pages).map(name => [name, page(name)])),
-    DashboardPage: () => <p>{useQuery({ queryKey: ['figures'], queryFn: figures }).data ?? 'reading'}</p>,
-  }
-})
+  return Object.fromEntries(names.map(name => [name, page(name)]))
+}
+vi.mock('../approvals/index.ts', () => standIns('NativeApprovalsPage'))
+vi.mock('../assistant/index.ts', () => standIns('VynAiPage', 'VynAiConnectionsPage'))
+vi.mock('../automations/index.ts', () => standIns('VynAiCustomizationsPage'))
+vi.mock('../record-detail/index.ts', () => standIns('ReadOnlyRecordDetail'))
+vi.mock('../records/index.ts', () => standIns('ProductListPage'))
+vi.mock('../sales/index.ts', () => standIns('SalesInvoicesPage', 'WalletListPage'))
+vi.mock('../dashboard/index.ts', () => ({
+  DashboardPage: () => <p>{useQuery({ queryKey: ['figures'], queryFn: figures }).data ?? 'reading'}</p>,
+}))
 
 const figures = vi.fn<() => Promise<string>>()
 

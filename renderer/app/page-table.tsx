@@ -1,5 +1,5 @@
-// Every page with a path of its own: who has it, what it shows, its heading and its place in the sidebar. Its component
-// is loaded by pages.tsx. Records and their editors, whose paths name an id, are found by workspace-routes.tsx.
+// Every page with a path of its own: who has it, its component and what that is given, its heading and its place in the
+// sidebar. Records and their editors, whose paths name an id, are found by workspace-routes.tsx.
 
 import {
   Boxes,
@@ -18,40 +18,24 @@ import {
   Wallet,
   Zap,
 } from 'lucide-react'
-import type { ReactElement } from 'react'
+import type { ComponentProps, ComponentType, ReactElement } from 'react'
 import type { RendererSession } from '../../shared/session.ts'
+import { BackgroundAiSettingsPage } from '../background/index.ts'
 import { PageLoader } from '../kit/index.ts'
-import { rememberedVynAiChat, vynAiAccountScope } from '../shell/index.ts'
+import { lazyPage, rememberedVynAiChat, vynAiAccountScope } from '../shell/index.ts'
 import type { PathScope } from './frame/nav-link.tsx'
-import {
-  ActivityPage,
-  BackgroundAiSettingsPage,
-  CommunicationHistory,
-  CompanyListPage,
-  ContactListPage,
-  DashboardPage,
-  ExpenseListPage,
-  FilesPage,
-  FilesUnavailablePage,
-  NativeApprovalsPage,
-  ProductListPage,
-  ProductsSoldReportPage,
-  ProjectListPage,
-  PurchaseInvoicesPage,
-  SalesInvoicesPage,
-  SalesPersonPerformancePage,
-  VynAiConnectionsPage,
-  VynAiCustomizationsPage,
-  VynAiPage,
-  type VynAiPageProps,
-  WalletListPage,
-} from './pages.tsx'
+import { listPage } from './record-panel.ts'
 import type { Rights } from './rights.ts'
+
+const VynAiPage = lazyPage(async () => (await import('../assistant/index.ts')).VynAiPage)
+
+/** What the assistant's page is given besides the chat that its path names. */
+export type AssistantProps = Omit<ComponentProps<typeof VynAiPage>, 'initialChatId'>
 
 /** What a page is drawn with. */
 export interface Workspace extends Rights {
   session: RendererSession
-  assistant: Omit<VynAiPageProps, 'initialChatId'>
+  assistant: AssistantProps
 }
 
 interface SidebarEntry {
@@ -84,6 +68,23 @@ export const chatPage = ({ session, assistant }: Workspace, chatId: number | nul
   <VynAiPage key={vynAiAccountScope(session)} initialChatId={chatId ?? undefined} {...assistant} />
 )
 
+type Given<Props> = (workspace: Workspace) => Props
+
+/** Draws a component with what it takes of the workspace. */
+const showing =
+  <Props extends object>(
+    Page: ComponentType<Props>,
+    ...[given]: object extends Props ? [Given<Props>?] : [Given<Props>]
+  ) =>
+  (workspace: Workspace): ReactElement => <Page {...(given?.(workspace) as Props)} />
+
+const FilesPage = lazyPage(async () => (await import('../files/index.ts')).FilesPage)
+const FilesUnavailablePage = lazyPage(async () => (await import('../files/index.ts')).FilesUnavailablePage)
+
+// These stay on the screen while one path of theirs leads to another.
+const ContactListPage = listPage(async () => (await import('../records/index.ts')).ContactListPage)
+const ProductListPage = listPage(async () => (await import('../records/index.ts')).ProductListPage)
+
 const productRights = ({ can }: Rights) => ({
   allowExport: true,
   canEdit: can.inventoryProductsEdit,
@@ -100,13 +101,13 @@ const supplierRights = ({ can, contactsEdit }: Rights) => ({
 const pages: Readonly<Record<string, Page>> = {
   '/': {
     opens: ({ dashboard }) => dashboard,
-    draw: () => <DashboardPage />,
+    draw: showing(lazyPage(async () => (await import('../dashboard/index.ts')).DashboardPage)),
     heading: null,
     entry: { label: 'Dashboard', icon: LayoutGrid, end: true },
   },
   '/activity': {
     opens: ({ dashboard, can }) => dashboard && can.activity,
-    draw: () => <ActivityPage />,
+    draw: showing(listPage(async () => (await import('../dashboard/index.ts')).ActivityPage)),
     heading: ['Business Activity', 'Sales, purchases, payments and expenses in one live timeline.'],
     entry: { label: 'Activity', icon: Zap },
   },
@@ -119,18 +120,21 @@ const pages: Readonly<Record<string, Page>> = {
   },
   '/sales/invoices': {
     opens: ({ sales }) => sales,
-    draw: ({ can }) => <SalesInvoicesPage canCreate={can.salesInvoiceCreate} allowOutput={can.salesInvoiceOutput} />,
+    draw: showing(
+      listPage(async () => (await import('../sales/index.ts')).SalesInvoicesPage),
+      ({ can }) => ({ canCreate: can.salesInvoiceCreate, allowOutput: can.salesInvoiceOutput }),
+    ),
     heading: null,
   },
   '/sales/reports/products': {
     opens: ({ sales, can }) => sales && can.salesReports,
-    draw: () => <ProductsSoldReportPage />,
+    draw: showing(lazyPage(async () => (await import('../reports/index.ts')).ProductsSoldReportPage)),
     heading: null,
     entry: { label: 'Reports', icon: ChartColumn, match: '/sales/reports' },
   },
   '/sales/reports/salespeople': {
     opens: ({ sales, can }) => sales && can.salesReports,
-    draw: () => <SalesPersonPerformancePage />,
+    draw: showing(lazyPage(async () => (await import('../reports/index.ts')).SalesPersonPerformancePage)),
     heading: null,
   },
 
@@ -142,25 +146,31 @@ const pages: Readonly<Record<string, Page>> = {
   },
   '/purchases/invoices': {
     opens: ({ purchases }) => purchases,
-    draw: ({ can }) => <PurchaseInvoicesPage allowOutput={can.purchaseInvoiceOutput} />,
+    draw: showing(
+      listPage(async () => (await import('../sales/index.ts')).PurchaseInvoicesPage),
+      ({ can }) => ({ allowOutput: can.purchaseInvoiceOutput }),
+    ),
     heading: null,
   },
 
   '/expenses': {
     opens: ({ expenses }) => expenses,
-    draw: ({ can }) => <ExpenseListPage allowDraftActions={can.expensesDrafts} />,
+    draw: showing(
+      listPage(async () => (await import('../records/index.ts')).ExpenseListPage),
+      ({ can }) => ({ allowDraftActions: can.expensesDrafts }),
+    ),
     heading: ['Expenses', 'Track and understand every business expense.'],
     entry: { label: 'Expenses', icon: Receipt },
   },
   '/projects': {
     opens: ({ projects }) => projects,
-    draw: () => <ProjectListPage />,
+    draw: showing(listPage(async () => (await import('../records/index.ts')).ProjectListPage)),
     heading: ['Projects', 'Plan work and keep your team moving.'],
     entry: { label: 'Projects', icon: FolderKanban },
   },
   '/wallet': {
     opens: ({ wallet }) => wallet,
-    draw: () => <WalletListPage />,
+    draw: showing(listPage(async () => (await import('../sales/index.ts')).WalletListPage)),
     heading: ['Payment Entries', 'Review the payments your account can read.'],
     entry: { label: 'Wallet', icon: Wallet },
   },
@@ -224,7 +234,7 @@ const pages: Readonly<Record<string, Page>> = {
   },
   '/native-approvals': {
     opens: ({ approvals }) => approvals,
-    draw: () => <NativeApprovalsPage />,
+    draw: showing(lazyPage(async () => (await import('../approvals/index.ts')).NativeApprovalsPage)),
     heading: null,
     entry: { label: 'Approvals', icon: ReceiptText },
     scopeless: true,
@@ -232,13 +242,13 @@ const pages: Readonly<Record<string, Page>> = {
 
   '/settings': {
     opens: ({ settings }) => settings,
-    draw: () => <CompanyListPage />,
+    draw: showing(listPage(async () => (await import('../records/index.ts')).CompanyListPage)),
     heading: ['Companies', 'Review the companies your account can read.'],
     entry: { label: 'Settings', icon: SlidersHorizontal },
   },
   '/settings/connections': {
     opens: ({ hinted }) => hinted,
-    draw: () => <VynAiConnectionsPage />,
+    draw: showing(lazyPage(async () => (await import('../assistant/index.ts')).VynAiConnectionsPage)),
     heading: ['Connections', 'Email accounts and other tools your Vyn AI can use on your behalf.'],
   },
   '/settings/background-ai': {
@@ -248,7 +258,10 @@ const pages: Readonly<Record<string, Page>> = {
 
   '/outbox': {
     opens: ({ hinted }) => hinted,
-    draw: () => <CommunicationHistory initialKind="outbox" />,
+    draw: showing(
+      lazyPage(async () => (await import('../communications/index.ts')).CommunicationHistory),
+      () => ({ initialKind: 'outbox' }),
+    ),
     heading: ['Outbox', 'Review recorded messages, saved drafts and their attachments.'],
     entry: { label: 'Outbox', icon: Mail },
     scopeless: true,
@@ -261,7 +274,7 @@ const pages: Readonly<Record<string, Page>> = {
   },
   '/vyn-ai/customizations': {
     opens: ({ hinted }) => hinted,
-    draw: () => <VynAiCustomizationsPage />,
+    draw: showing(lazyPage(async () => (await import('../automations/index.ts')).VynAiCustomizationsPage)),
     heading: null,
     scopeless: true,
   },

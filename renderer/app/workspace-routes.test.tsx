@@ -1,15 +1,22 @@
-import { beforeEach, describe, expect, it } from 'vitest'
+import type { ComponentType, ReactElement } from 'react'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { RendererSession } from '../../shared/session.ts'
-import { PageLoader } from '../kit/index.ts'
 import { notOffered } from '../shell/files-access.ts'
 import { rememberVynAiChat } from '../shell/index.ts'
 import { erpnextSession, everyPermission, vynSession } from '../shell/sessions.fixture.ts'
-import * as pages from './pages.tsx'
-import { NoReleasedWorkspace } from './state-screens.tsx'
 import { type WorkspaceRequest, workspaceRoutes } from './workspace-routes.tsx'
 
-const known = { ...pages, PageLoader, NoReleasedWorkspace }
-const nameOf = (type: unknown) => Object.entries(known).find(([, page]) => page === type)?.[0]
+/** Pages that aren't loaded, each with the name of what it would load. */
+const { unloaded } = vi.hoisted(() => ({
+  unloaded: (load: () => unknown) => Object.assign(() => null, { displayName: /\.(\w+)\W*$/.exec(String(load))?.[1] }),
+}))
+vi.mock('../shell/lazy-page.tsx', () => ({ lazyPage: unloaded }))
+vi.mock('./record-panel.ts', async original => ({ ...(await original<object>()), listPage: unloaded }))
+
+const nameOf = ({ type }: ReactElement) => {
+  const { displayName, name } = type as ComponentType
+  return displayName ?? name
+}
 
 /** A view in words: "→ path", "alone Page", "Page", "Page over List". */
 const show = (path: string, session: RendererSession, changes: Partial<WorkspaceRequest> = {}) => {
@@ -22,9 +29,9 @@ const show = (path: string, session: RendererSession, changes: Partial<Workspace
     ...changes,
   })
   if (view.kind === 'redirect') return { text: `→ ${view.to}`, props: {} }
-  const list = view.kind === 'page' && view.list && !view.fullPage ? ` over ${nameOf(view.list.type)}` : ''
+  const list = view.kind === 'page' && view.list && !view.fullPage ? ` over ${nameOf(view.list)}` : ''
   const alone = view.kind === 'alone' ? 'alone ' : ''
-  return { text: `${alone}${nameOf(view.page.type)}${list}`, props: view.page.props as Record<string, unknown> }
+  return { text: `${alone}${nameOf(view.page)}${list}`, props: view.page.props as Record<string, unknown> }
 }
 
 beforeEach(() => window.localStorage.clear())

@@ -8,6 +8,7 @@ import type { FilesAccess } from '../shell/index.ts'
 import {
   chatOfPath,
   idOfSegment,
+  lazyPage,
   matchReleaseContactComposerRoute,
   matchReleaseContactDetailRoute,
   matchReleaseDetailRoute,
@@ -19,16 +20,8 @@ import {
   recordLists,
   releaseDetailAccess,
 } from '../shell/index.ts'
-import { chatPage, pageAt, type Workspace } from './page-table.tsx'
-import {
-  ContactComposer,
-  ExpenseComposer,
-  ProductComposer,
-  ProjectTaskBoardPage,
-  ReadOnlyRecordDetail,
-  SalesInvoiceComposer,
-  type VynAiPageProps,
-} from './pages.tsx'
+import { type AssistantProps, chatPage, pageAt, type Workspace } from './page-table.tsx'
+import { ReadOnlyRecordDetail } from './record-panel.ts'
 import { rightsOf } from './rights.ts'
 import { NoReleasedWorkspace } from './state-screens.tsx'
 
@@ -37,7 +30,7 @@ export interface WorkspaceRequest {
   session: RendererSession
   filesAccess: FilesAccess
   onLogout: () => void
-  assistant: Omit<VynAiPageProps, 'initialChatId'>
+  assistant: AssistantProps
 }
 
 type WorkspaceView =
@@ -56,6 +49,8 @@ const ownPage = (path: string, workspace: Workspace): Page => {
 }
 
 const kindAccess = ({ contacts }: Workspace, kind: ContactKind) => contacts[`${kind}s`]
+
+const ContactComposer = lazyPage(async () => (await import('../records/index.ts')).ContactComposer)
 
 const contactEditor = (path: string, workspace: Workspace): Page => {
   const route = matchReleaseContactComposerRoute(path)
@@ -83,6 +78,8 @@ const contactEditor = (path: string, workspace: Workspace): Page => {
   )
 }
 
+const SalesInvoiceComposer = lazyPage(async () => (await import('../invoices/index.ts')).SalesInvoiceComposer)
+
 const salesInvoiceEditor = (path: string, { sales, can }: Workspace): Page => {
   const route = matchReleaseSalesInvoiceComposerRoute(path)
   if (!route || !sales) return false
@@ -99,6 +96,8 @@ const salesInvoiceEditor = (path: string, { sales, can }: Workspace): Page => {
   )
 }
 
+const ProductComposer = lazyPage(async () => (await import('../records/index.ts')).ProductComposer)
+
 const productEditor = (path: string, { inventory, can }: Workspace): Page => {
   const route = matchReleaseProductComposerRoute(path)
   if (!route || !inventory.directory) return false
@@ -107,6 +106,8 @@ const productEditor = (path: string, { inventory, can }: Workspace): Page => {
   return can.inventoryProductsEdit && id !== null && <ProductComposer key={`edit:${id}`} productId={id} />
 }
 
+const ExpenseComposer = lazyPage(async () => (await import('../records/index.ts')).ExpenseComposer)
+
 const expenseEditor = (path: string, { expenses, can }: Workspace): Page => {
   const route = matchReleaseExpenseComposerRoute(path)
   if (!route || !expenses || !can.expensesDrafts) return false
@@ -114,6 +115,8 @@ const expenseEditor = (path: string, { expenses, can }: Workspace): Page => {
   const id = idOfSegment(route.encodedId)
   return id !== null && <ExpenseComposer key={`edit:${id}`} expenseId={id} />
 }
+
+const ProjectTaskBoardPage = lazyPage(async () => (await import('../records/index.ts')).ProjectTaskBoardPage)
 
 const taskBoard = (path: string, { projects, can }: Workspace): Page => {
   const route = matchReleaseProjectTaskBoardRoute(path)

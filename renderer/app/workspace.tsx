@@ -4,7 +4,7 @@ import { ErrorBoundary, PageLoader } from '../kit/index.ts'
 import { queryClient, useFilesAccess, useLocation } from '../shell/index.ts'
 import { Shell } from './frame/shell.tsx'
 import { PageStack } from './page-stack.tsx'
-import type { VynAiPageProps } from './pages.tsx'
+import type { AssistantProps } from './page-table.tsx'
 import { RouteRedirect, SigningOut, StateScreen } from './state-screens.tsx'
 import { UpdateBanner } from './update-banner/update-banner.tsx'
 import styles from './workspace.module.css'
@@ -21,7 +21,7 @@ export const Workspace = ({
   onLogout,
 }: {
   session: RendererSession
-  assistant: Omit<VynAiPageProps, 'initialChatId'>
+  assistant: AssistantProps
   signingOut: boolean
   onLogout: () => Promise<void>
 }) => {

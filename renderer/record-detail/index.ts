@@ -1,1 +1,1 @@
-export { ReadOnlyRecordDetail, type RecordDetailProps } from './record-detail.tsx'
+export { ReadOnlyRecordDetail } from './record-detail.tsx'

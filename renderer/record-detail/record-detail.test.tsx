@@ -6,7 +6,7 @@ import type { RecordDetail } from '../../shared/records.ts'
 import { scriptBridge } from '../shell/bridge.fixture.ts'
 import { pathname, useAppStore } from '../shell/index.ts'
 import { erpnextSession } from '../shell/sessions.fixture.ts'
-import { ReadOnlyRecordDetail, type RecordDetailProps } from './index.ts'
+import { ReadOnlyRecordDetail, type RecordDetailProps } from './record-detail.tsx'
 
 type Answer = (request: Record<string, unknown>) => unknown
 

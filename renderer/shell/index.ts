@@ -2,8 +2,8 @@
 //
 // - Pages live in feature folders beside this one. renderer/app stands above them all: it knows the pages and the frame
 //   around them. scripts/check-imports.mjs holds the features' order; each imports only those before it.
-// - A page is loaded by app/pages.tsx and has one row in app/page-table.tsx: its path, who may open it, what it is given,
-//   its heading and its place in the sidebar.
+// - A page has one row in app/page-table.tsx: its path, who may open it, its component, its heading and its place in the
+//   sidebar.
 // - It reads with `readBusiness`, under keys whose beginnings cache-scopes.ts names: then it stays fresh.
 // - Ids enter paths through `pathSegment`. Whether a record's path opens for the account, `isReleaseRoute` tells.
 
