@@ -1,10 +1,10 @@
 // Builds into dist/ what has changed since the last build. `node scripts/build.mjs [part ...]` builds only those parts.
 import { createHash } from 'node:crypto'
-import { existsSync, renameSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { root } from './setup.mjs'
+import { runScript, stopAtOnce } from './run.mjs'
+import { root, setUp } from './setup.mjs'
 
 /** Node.js starts such a program sooner. The folder says so, since the ones around it hold the other kind. */
 const asCommonJs = {
@@ -105,6 +105,10 @@ const buildPart = async (build, name, { from, configs }) => {
   // Built beside and then moved, so that an application that starts meanwhile never finds half of it.
   const beside = join(root, 'dist', `.${name}-${process.pid}`)
   const former = `${beside}-former`
+  const tidy = () => {
+    for (const folder of [beside, former]) rmSync(folder, { recursive: true, force: true })
+  }
+  process.once('exit', tidy)
   try {
     for (const config of configs)
       await build({
@@ -117,7 +121,8 @@ const buildPart = async (build, name, { from, configs }) => {
     if (existsSync(target)) renameSync(target, former)
     renameSync(beside, target)
   } finally {
-    for (const folder of [beside, former]) await rm(folder, { recursive: true, force: true })
+    tidy()
+    process.off('exit', tidy)
   }
   await mkdir(join(root, '.cache/build'), { recursive: true })
   await writeFile(stamp, print)
@@ -125,7 +130,7 @@ const buildPart = async (build, name, { from, configs }) => {
 }
 
 /** Answers the names of the parts that had to be built. */
-export const buildAll = async (names = Object.keys(parts).filter(name => !parts[name].onRequest)) => {
+const buildAll = async names => {
   process.chdir(root)
   process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
@@ -142,15 +147,13 @@ export const buildAll = async (names = Object.keys(parts).filter(name => !parts[
   return results.flatMap(result => result.value ?? [])
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const begun = performance.now()
-  try {
-    const names = process.argv.slice(2)
-    const built = await buildAll(names.length > 0 ? names : undefined)
-    const seconds = ((performance.now() - begun) / 1000).toFixed(1)
-    console.log(built.length > 0 ? `Built ${built.join(', ')} in ${seconds} s.` : 'The build is up to date.')
-  } catch (failure) {
-    console.error(failure.message)
-    process.exitCode = 1
-  }
-}
+const begun = performance.now()
+await runScript(async () => {
+  setUp()
+  stopAtOnce()
+  const wanted = process.argv.slice(2)
+  const built = await buildAll(wanted.length > 0 ? wanted : Object.keys(parts).filter(name => !parts[name].onRequest))
+  const seconds = ((performance.now() - begun) / 1000).toFixed(1)
+  console.log(built.length > 0 ? `Built ${built.join(', ')} in ${seconds} s.` : 'The build is up to date.')
+  return 0
+})

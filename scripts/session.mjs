@@ -61,7 +61,8 @@ const startDisplay = async (folder, started) => {
 
 /** Comes after the display, which the programs that the bus starts must see. */
 const startBus = async (env, started) => {
-  const bus = spawnBound('dbus-daemon', ['--session', '--nofork', '--print-address'], {
+  const address = `--address=unix:tmpdir=${tmpdir()}`
+  const bus = spawnBound('dbus-daemon', ['--session', '--nofork', '--print-address', address], {
     env,
     stdio: ['ignore', 'pipe', 'ignore'],
   })

@@ -64,8 +64,12 @@ const forUser = [{ programs: ['zenity'], package: 'zenity' }]
 /** Play the desktop's services. */
 const forTests = [{ file: '/usr/lib/python3/dist-packages/dbusmock/__init__.py', package: 'python3-dbusmock' }]
 
-const run = (command, args) =>
-  spawnSync(command, args, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] }).status === 0
+const run = (command, args) => {
+  const { status, signal } = spawnSync(command, args, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] })
+  // Ctrl+C has reached it as well.
+  if (signal === 'SIGINT' || status === 130) throw new Error('Stopped.')
+  return status === 0
+}
 
 const versions = path => {
   try {
@@ -75,14 +79,15 @@ const versions = path => {
   }
 }
 
-/** npm leaves a list of what it installed; a package of the lock file that is absent there is missing. */
+/** npm leaves a list of what it installed. Each package of the lock file must be there, and each of the list on the disk. */
 const packagesComplete = () => {
   const installed = versions('node_modules/.package-lock.json')
   return (
     installed !== null &&
     Object.entries(versions('package-lock.json')).every(
       ([path, wanted]) => path === '' || wanted.optional || installed[path]?.version === wanted.version,
-    )
+    ) &&
+    Object.keys(installed).every(path => existsSync(join(root, path, 'package.json')))
   )
 }
 
@@ -114,12 +119,13 @@ const installPrograms = wanted => {
   if (!apt(install)) throw new Error(`The programs could not be installed. The command was:\n\n  ${command}\n`)
 }
 
-/** @param {{ display?: boolean, session?: boolean, services?: boolean, user?: boolean, tests?: boolean }} needs What is wanted beside the browser. */
-export const setUp = ({ display, session, services, user, tests }) => {
-  if (process.platform !== 'linux') throw new Error('Orvanta runs on Linux for now.')
+/**
+ * Installs the packages, and the programs of each need.
+ * @param {{ application?: boolean, display?: boolean, session?: boolean, services?: boolean, user?: boolean, tests?: boolean }} needs
+ */
+export const setUp = ({ application, display, session, services, user, tests } = {}) => {
   installPrograms([
-    browser,
-    sandbox,
+    ...(application ? [browser, sandbox] : []),
     ...(session ? forSession : []),
     ...(display ? forDisplay : []),
     ...(services ? forServices : []),

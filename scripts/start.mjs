@@ -2,19 +2,21 @@
 // a virtual one; without addresses of its own it gets the back-end services on this machine.
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { buildAll } from './build.mjs'
+import { isRunning, thisProcess } from './owner.mjs'
+import { build, runProgram, runScript } from './run.mjs'
+import { leaveToRunning } from './running-application.mjs'
 import { end, spawnBound, startSession } from './session.mjs'
 import { findProgram, root, setUp } from './setup.mjs'
+import { usual } from './temporary.mjs'
 
 const keep = join(root, '.cache/session')
 const note = join(keep, 'running.json')
 
-/** The session of an application that runs already: a second start only brings its window forward. */
+/** The session of another start, which keeps other data: two keyrings over the same files would do harm. */
 const findSession = () => {
   try {
-    const { pid, env } = JSON.parse(readFileSync(note, 'utf8'))
-    process.kill(pid, 0)
-    return existsSync(env.XAUTHORITY ?? '/') ? env : null
+    const { owner, env } = JSON.parse(readFileSync(note, 'utf8'))
+    return isRunning(owner) && existsSync(env.XAUTHORITY ?? '/') ? env : null
   } catch {
     return null
   }
@@ -44,22 +46,23 @@ const startServices = async env => {
   return { services, environment: { ...environment, ORVANTA_BROWSER_FLAGS: JSON.stringify(browserFlags) } }
 }
 
-const started = []
-let application = null
-let stopping = false
-const stop = () => {
-  stopping = true
-  // A second Ctrl+C doesn't wait.
-  if (application) end(application, application.killed ? 0 : 10_000)
+const tellRunning = () => {
+  console.log('Orvanta runs already. Its window has come to the front.')
+  return 0
 }
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, stop)
 
-try {
+/** What ends after the application, the latest first. */
+const started = []
+
+const start = async () => {
+  if (await leaveToRunning()) return tellRunning()
   const display = !process.env.DISPLAY
   const bus = display || !(process.env.DBUS_SESSION_BUS_ADDRESS || existsSync(`/run/user/${process.getuid()}/bus`))
   const ownServices = Boolean(process.env.ORVANTA_VYN_URL || process.env.ORVANTA_VYN_API_URL)
-  setUp({ display, session: bus, services: !ownServices, user: display })
-  await buildAll()
+  setUp({ application: true, display, session: bus, services: !ownServices, user: display })
+  await build()
+  // Another start may have been faster.
+  if (await leaveToRunning()) return tellRunning()
 
   const found = bus ? findSession() : null
   let env = { ...process.env, ...found }
@@ -69,27 +72,28 @@ try {
     env = session.env
     const { DISPLAY, XAUTHORITY, DBUS_SESSION_BUS_ADDRESS } = env
     const shared = { DISPLAY, XAUTHORITY, DBUS_SESSION_BUS_ADDRESS }
-    writeFileSync(note, JSON.stringify({ pid: process.pid, env: shared }), { mode: 0o600 })
+    writeFileSync(note, JSON.stringify({ owner: thisProcess(), env: shared }), { mode: 0o600 })
     started.push(async () => rmSync(note, { force: true }))
   }
-  if (!found && !ownServices) {
+  if (!ownServices) {
     const { services, environment } = await startServices(env)
     started.push(() => end(services))
     env = { ...env, ...environment }
   }
   if (display) console.log(`\n${howToWatch(env)}\n`)
-  if (!stopping) {
-    application = spawnBound(process.execPath, ['dist/main/main.js', ...process.argv.slice(2)], {
-      cwd: root,
-      env,
-      stdio: 'inherit',
-    })
-    const code = await new Promise(resolve => application.once('exit', resolve))
-    process.exitCode = code ?? 1
-  }
-} catch (failure) {
-  console.error(failure.message)
-  process.exitCode = 1
-} finally {
-  for (const stopOne of started.reverse()) await stopOne()
+  // On the user's own desktop other programs read what the application leaves for them.
+  else env = { ...env, ...usual }
+  return runProgram(process.execPath, ['dist/main/main.js', ...process.argv.slice(2)], {
+    env,
+    stdio: 'inherit',
+    patience: 10_000,
+  })
 }
+
+await runScript(async () => {
+  try {
+    return await start()
+  } finally {
+    for (const stopOne of started.reverse()) await stopOne()
+  }
+})

@@ -1,16 +1,15 @@
 // `npm test`: sets up what is missing and runs every check. The last line tells how many tests passed and failed;
 // a check without tests of its own (types, lint, build) counts when it fails.
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { runProgram } from './run.mjs'
+import { runProgram, runScript } from './run.mjs'
 import { onDesktop } from './session.mjs'
 import { root, setUp } from './setup.mjs'
 
 /** No single check may hold up the others' results for longer. */
 const LONGEST_MINUTES = 15
 
-const reports = mkdtempSync(join(tmpdir(), 'orvanta-reports-'))
 const total = { passed: 0, failed: 0 }
 
 /** What a check prints appears in one piece, since several run at once. */
@@ -44,7 +43,7 @@ const readReport = path => {
 }
 
 const tests = async (name, args, env) => {
-  const path = join(reports, `${name}.json`)
+  const path = join(tmpdir(), `${name}.json`)
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${path}`]
   const code = await check(name, 'node_modules/.bin/vitest', ['run', ...args, ...reporters], env)
   const report = readReport(path)
@@ -65,27 +64,27 @@ const countShares = () => {
   return Math.max(1, Math.min(files.length, Math.floor(availableParallelism() / 2), 4))
 }
 
-try {
-  setUp({ display: true, session: true, services: true, tests: true })
-  const [built] = await Promise.all([
-    plainCheck('build', process.execPath, ['scripts/build.mjs']),
-    plainCheck('types', 'node_modules/.bin/tsc', ['-b']),
-    plainCheck('types of the tests', 'node_modules/.bin/tsc', ['-p', 'tsconfig.tests.json']),
-    plainCheck('lint', 'node_modules/.bin/biome', ['check', '--diagnostic-level=warn', '.']),
-    plainCheck('imports', process.execPath, ['scripts/check-imports.mjs']),
-    tests('unit tests', []),
-  ])
-  if (built) {
-    const count = countShares()
-    const share = number => env =>
-      tests(`application ${number} of ${count}`, ['--config=vitest.e2e.config.ts', `--shard=${number}/${count}`], env)
-    await Promise.all(Array.from({ length: count }, (_, at) => onDesktop(share(at + 1))))
+await runScript(async () => {
+  try {
+    setUp({ application: true, display: true, session: true, services: true, tests: true })
+    const [built] = await Promise.all([
+      plainCheck('build', process.execPath, ['scripts/build.mjs']),
+      plainCheck('types', 'node_modules/.bin/tsc', ['-b']),
+      plainCheck('types of the tests', 'node_modules/.bin/tsc', ['-p', 'tsconfig.tests.json']),
+      plainCheck('lint', 'node_modules/.bin/biome', ['check', '--diagnostic-level=warn', '.']),
+      plainCheck('imports', process.execPath, ['scripts/check-imports.mjs']),
+      tests('unit tests', []),
+    ])
+    if (built) {
+      const count = countShares()
+      const share = number => env =>
+        tests(`application ${number} of ${count}`, ['--config=vitest.e2e.config.ts', `--shard=${number}/${count}`], env)
+      await Promise.all(Array.from({ length: count }, (_, at) => onDesktop(share(at + 1))))
+    }
+  } catch (failure) {
+    console.error(failure.message)
+    total.failed++
   }
-} catch (failure) {
-  console.error(failure.message)
-  total.failed++
-} finally {
-  rmSync(reports, { recursive: true, force: true })
-}
-console.log(`\n${total.passed} passed, ${total.failed} failed`)
-process.exitCode = total.failed > 0 ? 1 : 0
+  console.log(`\n${total.passed} passed, ${total.failed} failed`)
+  return total.failed > 0 ? 1 : 0
+})
