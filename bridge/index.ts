@@ -51,6 +51,7 @@ const createBridge = (shell: PageShell) => {
     setCommand: ask('computerControlSetCommand'),
     audit: askOrEmpty('computerControlAudit'),
     revokeGrants: get('computerControlRevokeGrants'),
+    consent: get('computerControlConsent'),
     respondConsent: ask('computerControlRespondConsent'),
     stop: get('computerControlStop'),
     requestPermission: ask('computerControlRequestPermission'),

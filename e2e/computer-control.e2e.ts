@@ -95,7 +95,10 @@ it('is answered by keys from any page, by nobody but a person, and by one click 
   await application.onScreen(() => {
     location.hash = '/sales/invoices'
   })
-  await until('the question on the other page', () => page.$eval('[role=alertdialog]', isShown).catch(() => false))
+  const isAsked = () => page.$eval('[role=alertdialog]', isShown).catch(() => false)
+  await until('the question on the other page', isAsked)
+  await page.reload()
+  await until('the question on a page that came after it', isAsked)
   // A page that was taken over answers at once, and again when it has been there for long.
   const answer = () =>
     application.onScreen(async ({ computerControl }) => {

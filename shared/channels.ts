@@ -179,6 +179,7 @@ export const requestChannels = {
   computerControlSetCommand: 'orvanta:computer-control:commands:set',
   computerControlAudit: 'orvanta:computer-control:audit',
   computerControlRevokeGrants: 'orvanta:computer-control:grants:revoke',
+  computerControlConsent: 'orvanta:computer-control:consent',
   computerControlRespondConsent: 'orvanta:computer-control:consent:respond',
   computerControlStop: 'orvanta:computer-control:stop',
   computerControlRequestPermission: 'orvanta:computer-control:permission:request',

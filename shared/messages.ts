@@ -326,6 +326,8 @@ interface RequestTypes {
   computerControlSetCommand: { asks: { commandId: string; enabled: boolean }; gets: ComputerControlStatus }
   computerControlAudit: { asks: { limit?: number }; gets: AuditEntry[] }
   computerControlRevokeGrants: { asks: void; gets: ComputerControlStatus }
+  /** The question that waits for an answer. */
+  computerControlConsent: { asks: void; gets: ConsentRequest | null }
   computerControlRespondConsent: { asks: ConsentAnswer; gets: void }
   computerControlStop: { asks: void; gets: void }
   computerControlRequestPermission: {

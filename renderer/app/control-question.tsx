@@ -16,7 +16,22 @@ export const ControlQuestion = () => {
   const { pathname } = useLocation()
   const [request, setRequest] = useState<ConsentRequest | null>(null)
   const lastPress = useRef<AnswerPress | null>(null)
-  useEffect(() => control?.onConsentRequested(setRequest), [control])
+  useEffect(() => {
+    if (!control) return
+    // What is told is newer than the answer to the question what waits already.
+    let isTold = false
+    const stop = control.onConsentRequested(asked => {
+      isTold = true
+      setRequest(asked)
+    })
+    control.consent().then(
+      waiting => {
+        if (!isTold) setRequest(waiting)
+      },
+      () => undefined, // The strip above the screen asks as well.
+    )
+    return stop
+  }, [control])
   if (!control || !request || isChatPath(pathname)) return null
   const { id } = request
   const decide = async (decision: ConsentDecision) => {
