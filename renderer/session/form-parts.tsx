@@ -1,10 +1,7 @@
 import { type InputHTMLAttributes, type ReactNode, useId } from 'react'
-import { classes } from '../kit/index.ts'
+import { classes, PageTitle } from '../kit/index.ts'
 import styles from './login-page.module.css'
 
-const focusOnce = (element: HTMLElement | null) => element?.focus()
-
-/** `arrive`: a screen without a field takes the focus here, so that it is read out and the keyboard begins at its top. */
 export const Heading = ({
   title,
   arrive = false,
@@ -15,9 +12,7 @@ export const Heading = ({
   children: ReactNode
 }) => (
   <div className={styles.heading}>
-    <h1 tabIndex={arrive ? -1 : undefined} ref={arrive ? focusOnce : undefined}>
-      {title}
-    </h1>
+    <PageTitle arrive={arrive}>{title}</PageTitle>
     <p>{children}</p>
   </div>
 )
