@@ -49,6 +49,7 @@ export const people: readonly Person[] = [
         'sell.update',
         'customer.view',
         'product.view',
+        'documents.manage',
       ],
       locations: 1,
     },
