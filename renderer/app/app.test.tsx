@@ -144,6 +144,11 @@ it('keeps what is on screen after a renewal and reads it again behind it, also w
   )
   const { permissions } = erpnextSession()
   await main.tell('updated', erpnextSession({ permissions: [...permissions, 'contacts'].reverse() }))
+  // Its connection is a new one, after which all is read in any case.
+  expect(figures).toHaveBeenCalledTimes(1)
+  await main.tell('status', 'connecting')
+  screen.getByText('42')
+  await main.tell('status', 'live')
   expect(figures).toHaveBeenCalledTimes(2)
   screen.getByText('42')
   await act(async () => answer('43'))
@@ -192,6 +197,9 @@ it('takes an open chat back to the start when the account changes, and only then
   start(vynSession(), '/vyn-ai/chats/5')
   const chat = await instance('VynAiPage')
   await main.tell('updated', vynSession())
+  expect([pathname(), await instance('VynAiPage')]).toEqual(['/vyn-ai/chats/5', chat])
+  // Without its proof the assistant is only late.
+  await main.tell('updated', vynSession({ vynAiAvailable: undefined, vynAiScope: undefined }))
   expect([pathname(), await instance('VynAiPage')]).toEqual(['/vyn-ai/chats/5', chat])
   const other = vynSession({ vynAiScope: { source: 'native', businessId: 4 } })
   await main.tell('updated', other)

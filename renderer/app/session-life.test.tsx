@@ -4,7 +4,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import { VynAiConnectionsPage } from '../assistant/connections/connections-page.tsx'
 import { scriptBridge } from '../shell/bridge.fixture.ts'
-import { queryClient, useAppStore } from '../shell/index.ts'
+import { queryClient, readScreen, useAppStore } from '../shell/index.ts'
 import { erpnextSession } from '../shell/sessions.fixture.ts'
 import { useSessionSource } from './session-life.ts'
 
@@ -41,6 +41,7 @@ it('a renewal on the way to a provider’s sign-in leaves the page waiting for i
   const again = held()
   connections.mockReturnValue(again.promise)
   await main.tell('updated', erpnextSession())
+  readScreen(queryClient)
   await started.answer({ expires_at: null })
   await vi.waitFor(() => expect(connections).toHaveBeenCalledTimes(2))
   await again.answer(list)

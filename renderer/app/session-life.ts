@@ -9,17 +9,19 @@ import {
   navigate,
   pathname,
   queryClient,
-  readAnew,
+  readScreenWhenConnected,
   seesNoLess,
   useAppStore,
   vynAiAccountScope,
+  withHeldAssistant,
 } from '../shell/index.ts'
 
 type SessionBridge = OrvantaBridge['session']
 
 /** The same account with the same rights goes on as if nothing had happened; anybody else finds nothing of it. */
-const renew = (session: RendererSession) => {
+const renew = (renewed: RendererSession) => {
   const store = useAppStore.getState()
+  const session = withHeldAssistant(store.session, renewed)
   const otherAccount = store.session !== null && vynAiAccountScope(store.session) !== vynAiAccountScope(session)
   const keeps = store.session !== null && seesNoLess(store.session, session)
   // The chat on screen belongs to the account that was.
@@ -27,7 +29,7 @@ const renew = (session: RendererSession) => {
   if (!keeps) emptyQueryCache()
   store.setSession(session)
   // What is on screen stays there, and is read again behind it.
-  if (keeps) void readAnew(queryClient, {}, { cancelRefetch: false })
+  if (keeps) readScreenWhenConnected(queryClient)
   else store.setConnection('connecting')
 }
 

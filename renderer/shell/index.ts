@@ -42,10 +42,17 @@ export { awaitOwnEvents, readForOwnChange } from './own-events.ts'
 export { idOfSegment, isWithin, pathSegment } from './paths.ts'
 export * from './period-labels.ts'
 export { usePeriodOfToday } from './period-of-today.ts'
-export { emptyQueryCache, queryClient, readAnew, readOnReturn } from './query-client.ts'
+export {
+  emptyQueryCache,
+  queryClient,
+  readAnew,
+  readOnReturn,
+  readScreen,
+  readScreenWhenConnected,
+} from './query-client.ts'
 export * from './release-capabilities.ts'
 export * from './release-routes.ts'
-export { filesAccount, personOf, seesNoLess, vynAiAccountScope } from './same-account.ts'
+export { filesAccount, personOf, seesNoLess, vynAiAccountScope, withHeldAssistant } from './same-account.ts'
 export * from './vyn-shift-labels.ts'
 export { useVynShifts } from './vyn-shifts.ts'
 export { publishWorkspaceFilesOff } from './workspace-capabilities.ts'

@@ -3,6 +3,9 @@ import { failureKind, isRefusal } from '../kit/index.ts'
 
 const RETRIES = 2
 
+const isFinal = (failure: unknown): boolean =>
+  isRefusal(failure) || ['unsupported', 'missing'].includes(failureKind(failure) ?? '')
+
 /** The one cache of server data. */
 export const queryClient = new QueryClient({
   queryCache: new QueryCache({
@@ -15,7 +18,7 @@ export const queryClient = new QueryClient({
     queries: {
       staleTime: 30_000,
       // The same answer would come again, each time after all the requests that led to it.
-      retry: (failures, failure) => failures < RETRIES && !isRefusal(failure) && failureKind(failure) !== 'unsupported',
+      retry: (failures, failure) => failures < RETRIES && !isFinal(failure),
       refetchOnWindowFocus: false,
       // The main process knows better than the page's guess whether a server can be reached.
       networkMode: 'always',
@@ -30,6 +33,26 @@ export const readAnew = (
   filters: InvalidateQueryFilters = {},
   options?: InvalidateOptions,
 ): Promise<void> => client.invalidateQueries(document.hidden ? { ...filters, refetchType: 'none' } : filters, options)
+
+/** A renewed session makes a new live connection, as a rule at once. */
+const CONNECTION_PATIENCE_MS = 3_000
+let waiting: number | undefined
+
+/** Reads what is on screen anew. */
+export const readScreen = (client: QueryClient): void => {
+  window.clearTimeout(waiting)
+  void readAnew(client, { type: 'active' })
+}
+
+/**
+ * The same for a renewed session: together with its new live connection, which has the screen read in any case, since
+ * nobody told what changed before it was there.
+ */
+export const readScreenWhenConnected = (client: QueryClient): void => {
+  void client.invalidateQueries({ refetchType: 'none' })
+  window.clearTimeout(waiting)
+  waiting = window.setTimeout(() => readScreen(client), CONNECTION_PATIENCE_MS)
+}
 
 /** Reads what became stale while the window couldn't be seen, as soon as it can. Returns its end. */
 export const readOnReturn = (client: QueryClient): (() => void) => {

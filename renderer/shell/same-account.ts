@@ -41,6 +41,12 @@ export const seesNoLess = (held: RendererSession | null, next: RendererSession |
   )
 }
 
+/** The assistant's proof may be late after a renewal. Its pages don't go for that, nor does the chat that is open. */
+export const withHeldAssistant = (held: RendererSession | null, next: RendererSession): RendererSession => {
+  if (!held?.vynAiAvailable || !held.vynAiScope || next.vynAiScope || !seesNoLess(held, next)) return next
+  return { ...next, vynAiAvailable: true, vynAiScope: held.vynAiScope }
+}
+
 /** For a place among the files, and for uploads: empty for nobody. */
 export const filesAccount = (session: RendererSession | null): string =>
   session ? JSON.stringify([personOf(session), sorted(session.companies), sorted(session.warehouses)]) : ''

@@ -8,6 +8,7 @@ import {
   readAnew,
   readForOwnChange,
   readOnReturn,
+  readScreen,
   releaseNotificationRoute,
   useAppStore,
 } from '../../shell/index.ts'
@@ -83,7 +84,7 @@ export const useRealtimeFeed = () => {
       realtime.onStatus(status => {
         useAppStore.getState().setConnection(status)
         // Whatever changed while there was no connection was not told. One that was there before the page misses nothing.
-        if (status === 'live' && heard) void readAnew(client, { type: 'active' })
+        if (status === 'live' && heard) readScreen(client)
         heard = true
       }),
       realtime.onEvent(event => {

@@ -1,7 +1,7 @@
 import { QueryClientProvider, useQuery } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
 import type { RendererSession } from '../../../shared/session.ts'
 import { scriptBridge } from '../../shell/bridge.fixture.ts'
@@ -68,7 +68,6 @@ it('stays connected while it is there, and reads the screen again at every "live
   const { unmount } = await start()
   expect(main.bridge.realtime.connect).toHaveBeenCalledOnce()
   await main.tell('status', 'reconnecting')
-  expect(screen.getByText('Reconnecting…')).toBeDefined()
   fireEvent(window, new Event('online'))
   expect(main.bridge.realtime.connect).toHaveBeenCalledTimes(2)
   await main.tell('status', 'live')
@@ -79,6 +78,24 @@ it('stays connected while it is there, and reads the screen again at every "live
   unmount()
   expect(main.bridge.realtime.disconnect).toHaveBeenCalledOnce()
   expect(main.listening()).toBe(0)
+})
+
+it('says that it has lost its connection, but not for the moment that a renewed session takes', async () => {
+  useAppStore.getState().setConnection('live')
+  await start()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const said = (text: string) => screen.queryByText(text) !== null
+  const pass = (time: number) => act(async () => void vi.advanceTimersByTime(time))
+  await main.tell('status', 'connecting')
+  expect(said('Connecting…')).toBe(false)
+  await main.tell('status', 'live')
+  await pass(2_000)
+  await main.tell('status', 'reconnecting')
+  await pass(1_000)
+  expect(said('Reconnecting…')).toBe(false)
+  await pass(1_000)
+  expect(said('Reconnecting…')).toBe(true)
 })
 
 it('says that it is offline when the live connection is refused', async () => {
