@@ -181,7 +181,7 @@ interface RequestTypes {
   filesSelectFolder: { asks: void; gets: string | null }
   filesPlanUpload: { asks: { paths: string[] }; gets: UploadPlan }
   filesUploadPaths: { asks: { paths: string[]; folder?: string; extract?: boolean }; gets: FilesUploadResult }
-  filesUnzip: { asks: { name: string }; gets: FilesUploadResult }
+  filesUnzip: { asks: { item: WorkspaceFileItem }; gets: FilesUploadResult }
   filesMove: { asks: { names: string[]; folder?: string }; gets: { items: WorkspaceFileItem[] } }
   filesRename: { asks: { name: string; fileName: string }; gets: { item: WorkspaceFileItem } }
   filesDelete: { asks: { names: string[] }; gets: { ok: true } }

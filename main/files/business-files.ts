@@ -22,7 +22,7 @@ export interface BusinessFiles {
   search(input: FilesSearchRequest): Promise<WorkspaceFileItem[]>
   createFolder(input: { name: string; parent: string }): Promise<WorkspaceFileItem>
   store(file: FileToStore): Promise<FilesUploadResult>
-  unzip(input: { name: string }): Promise<FilesUploadResult>
+  unzip(archive: Pick<WorkspaceFileItem, 'name' | 'fileName' | 'folder'>): Promise<FilesUploadResult>
   move(input: { names: string[]; folder: string }): Promise<WorkspaceFileItem[]>
   rename(input: { name: string; fileName: string }): Promise<WorkspaceFileItem>
   delete(input: { names: string[] }): Promise<void>

@@ -10,7 +10,7 @@ import {
   type WorkspaceFileItem,
 } from '../../shared/workspace-files.ts'
 import { type ApiClient, unavailableScope } from '../gateway/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
+import { type DesktopSession, ownerOf } from '../identity/index.ts'
 import type { BusinessFiles } from './business-files.ts'
 import { fileMimeType } from './file-types.ts'
 import { PosFiles } from './pos-files.ts'
@@ -44,12 +44,19 @@ const readLocalFile = async (path: string): Promise<Uint8Array<ArrayBuffer>> => 
 
 /** The files of whoever is signed in. The caller names the session that it has checked. */
 export class FilesService {
+  /** The folders of each Vyn POS account that were moved in part. */
+  private readonly unfinished = new Map<string, Set<string>>()
+
   constructor(private readonly api: FilesApi) {}
 
   /** For reading. */
   of(session: DesktopSession): BusinessFiles {
     this.api.assertSession(session)
-    return session.backend === 'vyn' ? new PosFiles(() => this.api.vynDocuments(session)) : new SiteFiles(this.api)
+    if (session.backend !== 'vyn') return new SiteFiles(this.api)
+    const account = ownerOf(session)
+    const unfinished = this.unfinished.get(account) ?? new Set()
+    this.unfinished.set(account, unfinished)
+    return new PosFiles(() => this.api.vynDocuments(session), unfinished)
   }
 
   /** For changes. */

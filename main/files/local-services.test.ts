@@ -91,11 +91,23 @@ it('unpacks the archive that a workspace stores, and refuses a folder twice', as
   const session = (await sessions['a workspace']?.()) as DesktopSession
   const files = serving(session).changing(session)
   const archive = (await files.list({})).items.find(item => item.fileName === 'Papers.zip')
-  const { items, skipped } = await files.unzip({ name: archive?.name ?? '' })
+  if (!archive) throw new Error('There is no archive')
+  const { items, skipped } = await files.unzip(archive)
   expect(items.map(item => item.folder)).toContain('Home/Papers/Contracts/Suppliers')
   expect(skipped).toEqual([{ path: '.index', reason: 'hidden' }])
   expect(names((await files.list({})).items)).toContain('Papers.zip')
+  // Also once when that is repeated after a lost answer.
+  services.switches.fault({ path: '/api/method/orvanta.desktop_files.unzip', drop: 'after' })
+  await expect(files.unzip(archive)).rejects.toThrow('Orvanta could not load this data')
+  await files.unzip(archive)
+  const unpacked = (await files.list({})).items.filter(item => item.isFolder && item.fileName.startsWith('Papers'))
+  expect(names(unpacked)).toEqual(['Papers', 'Papers (2)'])
   await expect(files.createFolder({ name: 'Papers', parent: '' })).rejects.toThrow('Papers already exists in Home')
+  // Unless it was made by a try whose answer was lost.
+  services.switches.fault({ path: '/api/method/orvanta.desktop_files.create_folder', drop: 'after' })
+  const create = () => files.createFolder({ name: 'Leases', parent: '' })
+  await expect(create()).rejects.toThrow('Orvanta could not load this data')
+  expect((await create()).name).toBe('Home/Leases')
 })
 
 it('a workspace gets a file once, though the answer to the upload was lost', async () => {

@@ -36,7 +36,12 @@ const library = (...folders: string[]) => {
       stored = stored.filter(one => one.name !== name)
     },
   }
-  return { files: new PosFiles(() => documents as Documents), folders: () => stored.map(one => one.folder), changes }
+  return {
+    documents,
+    files: new PosFiles(() => documents as Documents),
+    folders: () => stored.map(one => one.folder),
+    changes,
+  }
 }
 
 it('shows the folders that lie between, with all that is in them', async () => {
@@ -82,4 +87,18 @@ it.each<[work: (files: PosFiles) => Promise<unknown>, sentence: string]>([
   const one = library('A', `A/${'b'.repeat(1000)}`, 'C/E', 'D/C')
   await expect(work(one.files)).rejects.toThrow(sentence)
   expect(one.changes).toEqual([])
+})
+
+it('moves the rest of a folder when the first try broke off in the middle', async () => {
+  const { documents, files, folders } = library('A', 'A/B')
+  const { updateDocument } = documents
+  documents.updateDocument = async (...change) => {
+    if (folders()[0] === 'C') throw new Error('no answer')
+    return updateDocument(...change)
+  }
+  const rename = () => files.rename({ name: 'A', fileName: 'C' })
+  await expect(rename()).rejects.toThrow('no answer')
+  documents.updateDocument = updateDocument
+  await rename()
+  expect(folders()).toEqual(['C', 'C/B'])
 })

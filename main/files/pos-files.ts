@@ -12,8 +12,14 @@ const vynFolderItem = (path: string, count: number): WorkspaceFileItem => {
 
 /** The documents of a Vyn POS business. A folder is only a text on each of them, so it is built, moved and deleted so. */
 export class PosFiles implements BusinessFiles {
-  /** `documents` gives the library for one operation, and fails once the session has changed. */
-  constructor(private readonly documents: () => Documents) {}
+  /**
+   * `documents` gives the library for one operation, and fails once the session has changed. `unfinished` keeps, from one
+   * to the next, which folders were moved in part.
+   */
+  constructor(
+    private readonly documents: () => Documents,
+    private readonly unfinished = new Set<string>(),
+  ) {}
 
   async list({ folder = '', search }: Parameters<BusinessFiles['list']>[0]) {
     assertFolderPath(folder, 'relative')
@@ -96,8 +102,10 @@ export class PosFiles implements BusinessFiles {
   /** Gives every document at or below a folder its place below another path. */
   private async reroot(folder: string, path: string): Promise<WorkspaceFileItem[]> {
     const documents = await this.documents().documents({})
-    // Nobody could take two folders apart again.
-    if (path !== folder && documents.some(document => isWithinFolder(document.folder, path)))
+    const change = JSON.stringify([folder, path])
+    // Nobody could take two folders apart again. But what an earlier try has moved there belongs to this one.
+    const isTaken = path !== folder && documents.some(document => isWithinFolder(document.folder, path))
+    if (isTaken && !this.unfinished.has(change))
       throw new Error(`There is already a folder “${splitFolder(path).name}” in that place.`)
     const inside = documents.filter(document => isWithinFolder(document.folder, folder))
     const changes = inside.map(document => ({
@@ -105,10 +113,11 @@ export class PosFiles implements BusinessFiles {
       folder: path + document.folder.slice(folder.length),
     }))
     // A path that grows too long further down must not leave half of the folder behind.
-    for (const change of [{ folder: path }, ...changes]) assertFolderPath(change.folder, 'relative')
+    for (const one of [{ folder: path }, ...changes]) assertFolderPath(one.folder, 'relative')
+    this.unfinished.add(change)
     const changed: WorkspaceFileItem[] = []
-    for (const change of changes)
-      changed.push(await this.documents().updateDocument(change.id, { folder: change.folder }))
+    for (const one of changes) changed.push(await this.documents().updateDocument(one.id, { folder: one.folder }))
+    this.unfinished.delete(change)
     return changed
   }
 

@@ -112,7 +112,7 @@ it('serves nobody without a workspace, and looks at the dialogs’ input even be
 it.each([
   ['filesUploadPaths', { paths: ['/a'] }],
   ['filesCreateFolder', { name: 'a' }],
-  ['filesUnzip', { name: 'a' }],
+  ['filesUnzip', { item }],
   ['filesMove', { names: ['a'] }],
   ['filesRename', { name: 'a', fileName: 'b' }],
   ['filesDelete', { names: ['a'] }],

@@ -137,9 +137,9 @@ export const registerFilesIpc = (
   })
 
   handle('filesUnzip', async (session, value) => {
-    const { name } = exactObject(value, ['name'], 'That archive is not available.')
-    const input = { name: recordName(session, name) }
-    return renewing(session, current => files.changing(current).unzip(input))
+    const { item } = exactObject(value, ['item'], 'That archive is not available.')
+    const archive = fileItem(session, item)
+    return renewing(session, current => files.changing(current).unzip(archive))
   })
   handle('filesMove', async (session, value) => {
     const { names, folder } = exactObject(value, ['names', 'folder'], 'That move is invalid.')

@@ -65,9 +65,18 @@ export class SiteFiles implements BusinessFiles {
       .slice(0, searchLimit(limit))
   }
 
-  async createFolder({ name, parent }: Parameters<BusinessFiles['createFolder']>[0]) {
+  async createFolder({ name, parent: given }: Parameters<BusinessFiles['createFolder']>[0]) {
     assertFileName(name)
-    const answer = await this.write('create_folder', { name, parent: parent || FILES_ROOT_FOLDER }).catch(failure => {
+    const parent = given || FILES_ROOT_FOLDER
+    return this.api.createOnce(
+      ['folder', parent, name],
+      () => this.makeFolder(name, parent),
+      async () => (await this.foldersOf(name, parent)).find(folder => folder.fileName === name) ?? null,
+    )
+  }
+
+  private async makeFolder(name: string, parent: string): Promise<WorkspaceFileItem> {
+    const answer = await this.write('create_folder', { name, parent }).catch(failure => {
       throw isThereAlready(failure) ? new KnownFailure('exists', errorText(failure), { cause: failure }) : failure
     })
     const [item] = normalizeEnterpriseItems([answer.item ?? answer])
@@ -79,16 +88,7 @@ export class SiteFiles implements BusinessFiles {
     const { content, name, extract } = file
     const folder = file.folder || FILES_ROOT_FOLDER
     if (extract) {
-      // What came out of an archive tells too little to be found again. Its new folder does.
-      return this.api.createOnce(
-        ['extract', folder, name, sha256(content)],
-        () => this.upload(file),
-        async (before: readonly string[]) => {
-          const made = (await this.foldersOf(name, folder)).find(one => !before.includes(one.name))
-          return made ? { items: [made], skipped: [] } : null
-        },
-        async () => (await this.foldersOf(name, folder)).map(one => one.name),
-      )
+      return this.unpackOnce(['extract', sha256(content)], { name, folder }, () => this.upload(file))
     }
     return this.api.createOnce(
       [folder, name, sha256(content)],
@@ -97,11 +97,27 @@ export class SiteFiles implements BusinessFiles {
     )
   }
 
-  /** The folders in which this archive may have been unpacked. The site numbers a name that is taken. */
-  private async foldersOf(archive: string, folder: string): Promise<WorkspaceFileItem[]> {
-    const { name: stem } = parse(archive)
-    const { items } = await this.list({ folder, search: stem })
-    return items.filter(item => item.isFolder && item.folder === folder && item.fileName.startsWith(stem))
+  /** What came out of an archive tells too little to be found again. Its new folder does. */
+  private unpackOnce(
+    what: readonly string[],
+    { name, folder }: { name: string; folder: string },
+    unpack: () => Promise<FilesUploadResult>,
+  ): Promise<FilesUploadResult> {
+    return this.api.createOnce(
+      [...what, folder, name],
+      unpack,
+      async (before: readonly string[]) => {
+        const made = (await this.foldersOf(parse(name).name, folder)).find(one => !before.includes(one.name))
+        return made ? { items: [made], skipped: [] } : null
+      },
+      async () => (await this.foldersOf(parse(name).name, folder)).map(one => one.name),
+    )
+  }
+
+  /** Those that may have got this name. The site numbers the one of an archive when it is taken. */
+  private async foldersOf(name: string, parent: string): Promise<WorkspaceFileItem[]> {
+    const { items } = await this.list({ folder: parent, search: name })
+    return items.filter(item => item.isFolder && item.folder === parent && item.fileName.startsWith(name))
   }
 
   private async upload({ name, mimeType, content, folder, extract }: FileToStore): Promise<FilesUploadResult> {
@@ -136,9 +152,11 @@ export class SiteFiles implements BusinessFiles {
   }
 
   /** The archive stays beside what was in it. */
-  async unzip({ name }: Parameters<BusinessFiles['unzip']>[0]) {
-    const answer = await this.write('unzip', { name, keep_archive: 1 })
-    return { items: normalizeEnterpriseItems(answer.items), skipped: normalizeSkipped(answer.skipped) }
+  async unzip({ name, fileName, folder }: Parameters<BusinessFiles['unzip']>[0]) {
+    return this.unpackOnce(['unzip', name], { name: fileName, folder }, async () => {
+      const answer = await this.write('unzip', { name, keep_archive: 1 })
+      return { items: normalizeEnterpriseItems(answer.items), skipped: normalizeSkipped(answer.skipped) }
+    })
   }
 
   async move({ names, folder }: Parameters<BusinessFiles['move']>[0]) {

@@ -42,10 +42,17 @@ it('plans a folder with all that is in it, and says what it leaves out', async (
 })
 
 it('finds a name for folders and files whose own can’t be stored', async () => {
-  for (const name of ['Trip /a.txt', 'Trip/b.txt', 'x\\y/c.txt', 'd.txt ', 'run.exe ']) put(`All /${name}`)
+  for (const name of ['Trip /a.txt', ' Trip/e.txt', 'Trip/b.txt', 'x\\y/c.txt', 'd.txt ', 'run.exe '])
+    put(`All /${name}`)
   const plan = short(await planUpload([join(home, 'All ')]))
-  expect(plan.folders.toSorted()).toEqual(['All', 'All/Trip', 'All/Trip (2)', 'All/x-y'])
-  expect(plan.files.toSorted()).toEqual(['All/Trip (2):a.txt', 'All/Trip:b.txt', 'All/x-y:c.txt', 'All:d.txt'])
+  expect(plan.folders.toSorted()).toEqual(['All', 'All/Trip', 'All/Trip (2)', 'All/Trip (3)', 'All/x-y'])
+  expect(plan.files.toSorted()).toEqual([
+    'All/Trip (2):e.txt',
+    'All/Trip (3):a.txt',
+    'All/Trip:b.txt',
+    'All/x-y:c.txt',
+    'All:d.txt',
+  ])
   expect(plan.skipped).toEqual(['All /run.exe : blocked_extension'])
 })
 

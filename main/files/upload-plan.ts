@@ -22,12 +22,20 @@ const { compare } = new Intl.Collator()
 
 const nullOnFailure = <T>(work: Promise<T>): Promise<T | null> => work.catch(() => null)
 
-/** A folder that can't keep its name doesn't take that of another one beside it, which it would be mixed with. */
-const storedAs = (name: string, beside: readonly string[]): string => {
-  const wanted = storableName(name)
-  let stored = wanted
-  for (let count = 2; stored !== name && beside.includes(stored); count++) stored = `${wanted} (${count})`
-  return stored
+/**
+ * Names the folders of one place. One that can't keep its name doesn't take that of another beside it, which it would be
+ * mixed with.
+ */
+const folderNames = (beside: readonly string[]) => {
+  const taken = new Set(beside)
+  return (name: string): string => {
+    const wanted = storableName(name)
+    if (wanted === name) return name
+    let stored = wanted
+    for (let count = 2; taken.has(stored); count++) stored = `${wanted} (${count})`
+    taken.add(stored)
+    return stored
+  }
 }
 
 /**
@@ -65,7 +73,7 @@ export const planUpload = async (
     const names = await nullOnFailure(readdir(path))
     if (!names) return skip(path, 'unreadable')
     names.sort(compare)
-    const all = [...names]
+    const storedAs = folderNames(names)
     while (names.length > 0) {
       const some = names.splice(0, AT_ONCE).map(name => ({ name, entry: join(path, name) }))
       const found = await Promise.all(some.map(({ entry }) => nullOnFailure(lstat(entry))))
@@ -73,13 +81,14 @@ export const planUpload = async (
         if (truncated) return
         const status = found[index]
         if (status?.isSymbolicLink()) skip(entry, 'symlink')
-        else if (status?.isDirectory()) await walkDirectory(entry, joinFolder(folder, storedAs(name, all)), depth + 1)
+        else if (status?.isDirectory()) await walkDirectory(entry, joinFolder(folder, storedAs(name)), depth + 1)
         else if (status?.isFile()) addFile(entry, folder, status)
         else skip(entry, 'unreadable')
       }
     }
   }
 
+  const pickedAs = folderNames(paths.map(path => basename(path)))
   /** A link that the user picked stands for the file it leads to. */
   const addPicked = async (path: string): Promise<void> => {
     const found = await nullOnFailure(lstat(path))
@@ -87,7 +96,7 @@ export const planUpload = async (
       const target = await nullOnFailure(stat(path))
       if (target?.isFile()) addFile(path, '', target)
       else skip(path, target ? 'symlink' : 'unreadable')
-    } else if (found?.isDirectory()) await walkDirectory(path, storableName(basename(path)), 1)
+    } else if (found?.isDirectory()) await walkDirectory(path, pickedAs(basename(path)), 1)
     else if (found?.isFile()) addFile(path, '', found)
     else skip(path, 'unreadable')
   }

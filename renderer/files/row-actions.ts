@@ -44,7 +44,7 @@ export const useRowActions = (
     withRow(
       item,
       async () => {
-        const { items: extracted, skipped } = await changing(files().unzip({ name: item.name }))
+        const { items: extracted, skipped } = await changing(files().unzip({ item }))
         if (isFilesPageOf(account)) showNotice(extractionNotice(extracted.length, skipped), 'warning')
         refreshFiles()
       },
