@@ -1,4 +1,5 @@
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
+import { failureOf } from '../../shared/failures.ts'
 import {
   type Http,
   type HttpRequest,
@@ -185,10 +186,11 @@ export class ErpNextSite {
     if (status === 403 || excType === 'PermissionError') return new PermissionDeniedError(refusalMessage(failure))
     const isOwn = isSiteFailure(body)
     const sentence = erpNextErrorMessage(failure, status)
+    const kind = kindOfAnswer(status, isOwn)
     const error =
       isOwn && status !== undefined && status < 500
-        ? new Error(sentence)
-        : new UnknownOutcomeError(sentence, kindOfAnswer(status, isOwn))
+        ? failureOf(sentence, kind ?? undefined)
+        : new UnknownOutcomeError(sentence, kind)
     return retryableOnVersionTwo(status, failure) ? new RouteRejection(error) : error
   }
 }

@@ -1,4 +1,5 @@
 import type { WorkspaceFileItem } from '../../shared/workspace-files.ts'
+import { failureKind } from '../kit/index.ts'
 import { files } from './files-bridge.ts'
 import { FilesConfirmDialog, FilesPromptDialog } from './files-dialogs.tsx'
 import { type Place, without } from './place.ts'
@@ -28,7 +29,12 @@ export const FilesQuestions = ({ place, vyn }: { place: Place; vyn: boolean }) =
   }
   const remove = async ({ name }: WorkspaceFileItem) => {
     if (isUploadingInto(name)) throw new Error('Files are still being uploaded to this folder.')
-    await changing(files().delete({ names: [name] }))
+    try {
+      await changing(files().delete({ names: [name] }))
+    } catch (failure) {
+      // An earlier try has done it, whose answer was lost.
+      if (failureKind(failure) !== 'missing') throw failure
+    }
     changePlaceholders(folders => without(folders, name))
     done()
   }

@@ -5,7 +5,7 @@ import { create } from 'zustand'
 import { isWithinFolder, joinFolder, splitFolder } from '../../shared/file-names.ts'
 import type { SkippedFile, UploadPlan } from '../../shared/workspace-files.ts'
 import { failureKind, messageOf } from '../kit/index.ts'
-import { filesAccount, pathname, queryClient, refreshAfter, useAppStore } from '../shell/index.ts'
+import { confirmed, filesAccount, pathname, queryClient, refreshAfter, useAppStore } from '../shell/index.ts'
 import { files } from './files-bridge.ts'
 import { extractionNotice, skipReasonLabel } from './skip-reasons.ts'
 import { queueFromPlan, runUploadQueue, type UploadEntry } from './upload-queue.ts'
@@ -73,7 +73,7 @@ export const refreshFiles = (): void => {
 /** Waits for a change of what is stored. One that fails may be done in part, so all is read anew. */
 export const changing = async <T>(change: Promise<T>): Promise<T> => {
   try {
-    return await change
+    return await confirmed(change)
   } catch (failure) {
     refreshFiles()
     throw failure
@@ -121,7 +121,7 @@ const folderMade = (run: Run, path: string, uploaded: string): Promise<void> => 
     const { parent, name } = splitFolder(path)
     await folderMade(run, parent, splitFolder(uploaded).parent)
     try {
-      await files().createFolder({ name, parent })
+      await confirmed(files().createFolder({ name, parent }))
     } catch (failure) {
       if (failureKind(failure) !== 'exists') throw failure
     }
@@ -153,7 +153,9 @@ const runEntries = (run: Run, entries: readonly UploadEntry[]): Promise<void> =>
     async upload({ file, destination }) {
       const { extract } = run
       await folderMade(run, destination, file.folder)
-      const { items, skipped } = await files().uploadPaths({ paths: [file.path], folder: destination, extract })
+      const { items, skipped } = await confirmed(
+        files().uploadPaths({ paths: [file.path], folder: destination, extract }),
+      )
       if (skipped.length === 0) return
       if (items.length === 0) throw new Error(skipReasonLabel(skipped[0]?.reason))
       run.extracted += items.length

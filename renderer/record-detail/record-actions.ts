@@ -11,6 +11,7 @@ import type { PdfSelection } from '../invoices/index.ts'
 import {
   deleteContact,
   deleteProduct,
+  deleteRecord,
   recordDetailKey,
   refreshAfterContactDelete,
   refreshProductQueries,
@@ -108,16 +109,18 @@ export const useRecordActions = (props: RecordDetailProps) => {
       leave(() => refreshProductQueries(client, id))
     },
     invoice: async () => {
-      const now = await draft.again()
-      if (now?.name !== id) throw new Error('This Sales Invoice draft is no longer available.')
-      if (typeof now.modified !== 'string' || now.modified === '' || now.actions?.canDelete !== true) {
-        throw new Error('Delete permission is no longer available for this draft.')
-      }
-      await writeBusiness('delete_sales_invoice', { name: id, modified: now.modified })
+      await deleteRecord({ domain, id }, async () => {
+        const now = await draft.again()
+        if (now?.name !== id) throw new Error('This Sales Invoice draft is no longer available.')
+        if (typeof now.modified !== 'string' || now.modified === '' || now.actions?.canDelete !== true) {
+          throw new Error('Delete permission is no longer available for this draft.')
+        }
+        await writeBusiness('delete_sales_invoice', { name: id, modified: now.modified })
+      })
       leave(() => refreshAfter(client, 'sales', [recordDetailKey({ domain, id }), ['sales-invoice-draft', id]]))
     },
     expense: async () => {
-      await writeBusiness('delete_expense_claim', { name: id })
+      await deleteRecord({ domain, id }, () => writeBusiness('delete_expense_claim', { name: id }))
       leave(() => refreshAfter(client, 'expenses', [recordDetailKey({ domain, id }), ['expense-claim-form', id]]))
     },
   }

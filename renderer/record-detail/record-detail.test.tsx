@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { RendererApiRequest } from '../../shared/api-request.ts'
+import { KnownFailure } from '../../shared/failures.ts'
 import type { RecordDetail } from '../../shared/records.ts'
 import { scriptBridge } from '../shell/bridge.fixture.ts'
 import { pathname, useAppStore } from '../shell/index.ts'
@@ -192,6 +193,33 @@ it('says why a deletion failed, and lets it be tried again', async () => {
   await screen.findByText('Ada Ltd is used by an invoice.')
   expect((await button('Delete customer')).disabled).toBe(false)
   expect(onClose).not.toHaveBeenCalled()
+})
+
+it('counts a deletion without an answer as done once the record is gone, and only then', async () => {
+  let isGone = false
+  const draft = () => {
+    if (isGone) throw new KnownFailure('missing', 'A/1 not found')
+    return { ...detail({ docstatus: 0 }), name: 'A/1', modified: 'now', actions: { canDelete: true } }
+  }
+  answers = {
+    record_detail: draft,
+    sales_invoice_draft: draft,
+    delete_sales_invoice: () => {
+      throw new KnownFailure('unavailable', 'Orvanta could not load this data')
+    },
+  }
+  render(panel(invoice))
+  const remove = async () => {
+    fireEvent.click(await button('Delete invoice'))
+    fireEvent.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Delete invoice' }))
+  }
+  await remove()
+  await screen.findByText(/^Orvanta could not confirm this change/)
+  expect(onClose).not.toHaveBeenCalled()
+  await button('Delete invoice')
+  isGone = true
+  await remove()
+  await waitFor(() => expect(onClose).toHaveBeenCalledOnce())
 })
 
 it('stays the same when it becomes a page, with its history merged from pages that overlap', async () => {

@@ -6,9 +6,9 @@ import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { RecordDetail } from '../../shared/records.ts'
-import { useOneRun } from '../kit/index.ts'
+import { failureKind, useOneRun } from '../kit/index.ts'
 import { refreshAfter, writeBusiness } from '../shell/index.ts'
-import { recordDetailKey } from './record-detail-query.ts'
+import { type RecordTarget, readRecordDetail, recordDetailKey } from './record-detail-query.ts'
 
 type Again<Data> = () => Promise<Data | undefined>
 
@@ -18,25 +18,46 @@ interface ProductRights {
   actions?: { canDelete?: unknown }
 }
 
+const isMissing = (target: RecordTarget): Promise<boolean> =>
+  readRecordDetail(target).then(
+    () => false,
+    failure => failureKind(failure) === 'missing',
+  )
+
+/**
+ * Deletes a record. When that got no answer, or the record is gone already, an earlier try may have done it: whoever
+ * wanted it away is told so.
+ */
+export const deleteRecord = async (target: RecordTarget, work: () => Promise<unknown>): Promise<void> => {
+  try {
+    await work()
+  } catch (failure) {
+    const isOpen = ['unavailable', 'missing'].includes(failureKind(failure) ?? '')
+    if (!isOpen || !(await isMissing(target))) throw failure
+  }
+}
+
 const deleteBusinessContact = (kind: ContactKind, name: string): Promise<unknown> =>
   writeBusiness('delete_business_contact', { kind, name })
 
 const withheld = () => new Error('Delete permission is no longer available.')
 
-export const deleteContact = async (kind: ContactKind, id: string, again: Again<RecordDetail>): Promise<void> => {
-  if ((await again())?.actions.canDelete !== true) throw withheld()
-  await deleteBusinessContact(kind, id)
-}
+export const deleteContact = (kind: ContactKind, id: string, again: Again<RecordDetail>): Promise<void> =>
+  deleteRecord({ domain: 'contacts', contactKind: kind, id }, async () => {
+    if ((await again())?.actions.canDelete !== true) throw withheld()
+    await deleteBusinessContact(kind, id)
+  })
 
-export const deleteProduct = async (
+export const deleteProduct = (
   id: string,
   again: { record: Again<RecordDetail>; form: Again<ProductRights> },
-): Promise<void> => {
-  if ((await again.record())?.id !== id) throw new Error('This product is no longer available.')
-  const form = await again.form()
-  if (form?.itemCode !== id || form.actions?.canDelete !== true) throw withheld()
-  await writeBusiness('delete_product', { name: id })
-}
+): Promise<void> =>
+  deleteRecord({ domain: 'inventory', id }, async () => {
+    if ((await again.record())?.id !== id) throw new Error('This product is no longer available.')
+    const form = await again.form()
+    if (form?.itemCode !== id || form.actions?.canDelete !== true) throw withheld()
+    await writeBusiness('delete_product', { name: id })
+  })
 
 /** Archives or restores a record that still is what it was. */
 export const archiveRecord = async (

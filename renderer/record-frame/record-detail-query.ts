@@ -16,18 +16,12 @@ export interface RecordTarget {
 export const recordDetailKey = ({ domain, contactKind, id }: RecordTarget) =>
   domain === 'contacts' ? ['record-detail', domain, contactKind, id] : ['record-detail', domain, id]
 
+/** Past the cache. */
+export const readRecordDetail = ({ domain, contactKind, id: name }: RecordTarget) =>
+  readBusiness('record_detail', { domain, name, ...(contactKind && { contact_kind: contactKind }) })
+
 export const recordDetailQuery = (target: RecordTarget) =>
-  queryOptions({
-    queryKey: recordDetailKey(target),
-    queryFn: () => {
-      const { domain, contactKind, id: name } = target
-      return readBusiness('record_detail', {
-        domain,
-        name,
-        ...(contactKind && { contact_kind: contactKind }),
-      })
-    },
-  })
+  queryOptions({ queryKey: recordDetailKey(target), queryFn: () => readRecordDetail(target) })
 
 interface Read {
   isSuccess: boolean

@@ -55,11 +55,14 @@ export const useFreshOptions = () => {
   return read
 }
 
+/** Past the cache, and once: whoever asks waits for it. */
+export const readInvoiceDraft = (id: string) => readBusiness('sales_invoice_draft', { name: id })
+
 /** Never fresh: what may be done with a draft rests on it. */
 export const invoiceDraftQuery = (id: string) =>
   queryOptions({
     queryKey: ['sales-invoice-draft', id],
-    queryFn: () => readBusiness('sales_invoice_draft', { name: id }),
+    queryFn: () => readInvoiceDraft(id),
     staleTime: 0,
   })
 

@@ -3,12 +3,8 @@
 
 import { useRef, useState } from 'react'
 import { holds } from '../../../shared/same-values.ts'
-import { failureKind } from '../../kit/index.ts'
-import { updateInvoice } from './composer-queries.ts'
+import { readInvoiceDraft, updateInvoice } from './composer-queries.ts'
 import { type InvoiceForm, invoiceOfDraft, type SalesInvoiceDraft, sentInvoice } from './invoice-form.ts'
-
-const UNCONFIRMED =
-  'Orvanta could not confirm that your changes were saved. Check your connection, then save them again.'
 
 const isOpen = (sent: unknown): boolean => sent === undefined
 
@@ -17,8 +13,7 @@ const valuesOf = (form: InvoiceForm) => ({ ...sentInvoice(form, false), taxesAnd
 const isStored = (draft: SalesInvoiceDraft, form: InvoiceForm): boolean =>
   holds(valuesOf(invoiceOfDraft(draft)), valuesOf(form), isOpen)
 
-/** `reread` gives the draft as it is stored now. */
-export const useDraftChanges = (id: string, reread: () => Promise<SalesInvoiceDraft | undefined>) => {
+export const useDraftChanges = (id: string) => {
   /** What was sent and perhaps stored. */
   const unanswered = useRef<InvoiceForm[]>([])
   /** Somebody else's version, which stands against what was typed. */
@@ -30,10 +25,10 @@ export const useDraftChanges = (id: string, reread: () => Promise<SalesInvoiceDr
       return (await updateInvoice(id, version, sentInvoice(form, true))).id
     } catch (failure) {
       // Whoever can't read it either learns what went wrong with the save.
-      const stored = await reread().catch(() => undefined)
+      const stored = await readInvoiceDraft(id).catch(() => undefined)
       if (!stored || stored.modified === version) {
         unanswered.current.push(form)
-        throw failureKind(failure) === 'unavailable' ? new Error(UNCONFIRMED) : failure
+        throw failure
       }
       if (isStored(stored, form)) return stored.name
       if (unanswered.current.some(earlier => isStored(stored, earlier))) return saveChanges(form, stored.modified)

@@ -243,7 +243,7 @@ it('knows a save again whose answer got lost, and goes on from it', async () => 
   type('Invoice notes', 'Ring ')
   server.save = lost
   await press('Save changes')
-  await screen.findByText(/^Orvanta could not confirm that your changes were saved/)
+  await screen.findByText(/^Orvanta could not confirm this change/)
 
   // It was stored all the same, but only after the page had looked.
   type('Oak desk quantity', '3')

@@ -17,7 +17,6 @@ import {
   useOneRun,
   useUnsaved,
 } from '../../kit/index.ts'
-import { readAgain } from '../../record-frame/index.ts'
 import {
   navigate,
   pathSegment,
@@ -116,7 +115,7 @@ export const SalesInvoiceComposer = ({
   const readFreshOptions = useFreshOptions()
   const tellSaved = useInvoiceSaved()
   const saving = useOneRun('The invoice draft could not be saved')
-  const { saveChanges, newer, forgetNewer } = useDraftChanges(invoiceId ?? '', () => readAgain(stored))
+  const { saveChanges, newer, forgetNewer } = useDraftChanges(invoiceId ?? '')
   const write = async (): Promise<string | undefined> => {
     if (!isNew) {
       if (!mayEdit || !loaded) throw new Error('Edit permission is no longer available for this draft.')
