@@ -44,6 +44,17 @@ it('a renewed session leaves open folders, dialogs, lists and mail as they are',
   await renewed('list_records')
   expect(await scrolled(page)).toBe(place)
 
+  // What can be done with a record is read again too, and nothing blinks for it.
+  await go(page, `/sales/${services.book.sales.findLast(sale => sale.draft)?.key}`)
+  await button(page, 'Delete invoice').wait()
+  await page.evaluate(`
+    window.changes = []
+    new MutationObserver(all => window.changes.push(...all.map(({ target }) => target.textContent)))
+      .observe(document.body, { subtree: true, childList: true, characterData: true })`)
+  await renewed('sales_invoice_draft')
+  expect(await page.evaluate('window.changes')).toEqual([])
+  await page.keyboard.press('Escape')
+
   await go(page, '/outbox')
   await button(page, 'Communications').click()
   await button(page, 'Load more history').click()

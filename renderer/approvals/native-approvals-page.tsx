@@ -3,6 +3,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react'
 import type { ApprovalInboxStatus } from '../../shared/approvals.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { Button, CheckBox, Notice, PageTitle, useFocusKept } from '../kit/index.ts'
+import { useLasting } from '../shell/index.ts'
 import styles from './approvals.module.css'
 import { ApprovalsDesk, type ApprovalsView, activeReview } from './approvals-desk.ts'
 import { ReviewPanel } from './review-panel.tsx'
@@ -64,13 +65,23 @@ const Settings = ({
   )
 }
 
-const Inbox = ({ desk, view, locked }: { desk: ApprovalsDesk; view: ApprovalsView; locked: boolean }) => {
+const Inbox = ({
+  desk,
+  view,
+  locked,
+  checking,
+}: {
+  desk: ApprovalsDesk
+  view: ApprovalsView
+  locked: boolean
+  checking: boolean
+}) => {
   const { status } = view
   const items = status?.items ?? []
   return (
     <>
       <p role="status" className={styles.line}>
-        {status?.loading ? 'Checking current native requests…' : status?.message || UNAVAILABLE}
+        {checking ? 'Checking current native requests…' : status?.message || UNAVAILABLE}
       </p>
       {items.length > 0 && (
         <ul className={styles.inbox} aria-label="Pending requests">
@@ -103,6 +114,8 @@ const Approvals = ({ desk }: { desk: ApprovalsDesk }) => {
   useEffect(() => desk.start(), [desk])
   const { busy, ended, error, listening, recoveries, review, speaking, status } = view
   const locked = busy || activeReview(review)
+  const lasts = useLasting(status?.loading === true, 1_000)
+  const checking = lasts || (status?.loading === true && !status.message)
   const isReviewing = review !== null && review.phase !== 'closed'
   useFocusKept(busy || isReviewing)
   return (
@@ -113,7 +126,7 @@ const Approvals = ({ desk }: { desk: ApprovalsDesk }) => {
           <PageTitle>Native approvals</PageTitle>
           <p>Review requests assigned to you using your native workflow and permissions.</p>
         </div>
-        <Button icon={RefreshCw} disabled={locked || status?.loading} onClick={() => void desk.refresh()}>
+        <Button icon={RefreshCw} disabled={locked || checking} onClick={() => void desk.refresh()}>
           Refresh
         </Button>
       </header>
@@ -136,7 +149,7 @@ const Approvals = ({ desk }: { desk: ApprovalsDesk }) => {
         </section>
       )}
       {isReviewing && <ReviewPanel {...{ desk, review, busy, listening, speaking }} />}
-      <Inbox desk={desk} view={view} locked={locked} />
+      <Inbox checking={checking} desk={desk} view={view} locked={locked} />
     </div>
   )
 }

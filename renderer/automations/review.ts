@@ -114,7 +114,7 @@ export class AutomationReview {
   setConnection(connection: RealtimeStatus): void {
     const before = this.connection
     this.connection = connection
-    if (before !== null && before !== 'live' && connection === 'live') void this.refreshSelected(true)
+    if (before !== null && before !== 'live' && connection === 'live') void this.refreshBehind()
   }
 
   async loadList(): Promise<void> {
@@ -187,9 +187,19 @@ export class AutomationReview {
   async refreshSelected(withList: boolean): Promise<void> {
     this.set({ refreshing: true })
     if (withList) await this.loadList()
+    await this.readSelected()
+    this.set({ refreshing: false })
+  }
+
+  /** The same for what nobody has asked for. */
+  private async refreshBehind(): Promise<void> {
+    await this.loadList()
+    await this.readSelected()
+  }
+
+  private async readSelected(): Promise<void> {
     const { selectedId } = this.get()
     if (selectedId !== null) await this.read(selectedId)
-    this.set({ refreshing: false })
   }
 
   beginDecision(kind: DecisionKind): void {

@@ -47,6 +47,8 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
   const { loading, error, problem, nextProblem } = useReading(query)
   const accounts = useCommunicationAccounts(isOn)
   const saving = useOneRun('The attachment could not be saved.')
+  /** What is read behind the page by itself isn't shown. */
+  const refreshing = useOneRun('')
   useFocusKept(query.isFetchingNextPage || saving.running)
 
   const save = (messageId: string, attachmentId: string) =>
@@ -67,7 +69,7 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
           </p>
         </div>
         {isOn && (
-          <Button icon={RefreshCw} loading={query.isFetching} onClick={() => void refresh()}>
+          <Button icon={RefreshCw} loading={loading || refreshing.running} onClick={() => void refreshing.run(refresh)}>
             Refresh history
           </Button>
         )}

@@ -69,6 +69,7 @@ export const Button = ({
         styles[size],
         iconOnly && styles.iconOnly,
         wide && styles.wide,
+        withheld && styles.withheld,
         className,
       )}
     >

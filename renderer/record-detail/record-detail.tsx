@@ -50,18 +50,18 @@ export interface RecordDetailProps {
 }
 
 /** What can be done with the record, in a few words. */
-const noteOf = ({ offers, running }: RecordActions, domain: RecordDomain): string => {
+const noteOf = ({ places, running }: RecordActions, domain: RecordDomain): string => {
   const isRunning = (...names: (typeof running)[]) => names.includes(running)
-  if (offers.editInvoice || offers.deleteInvoice || isRunning('invoice')) {
+  if (places.editInvoice || places.deleteInvoice || isRunning('invoice')) {
     return 'Live sales invoice draft · Draft actions available'
   }
-  if (offers.output || isRunning('print', 'pdf')) {
+  if (places.output || isRunning('print', 'pdf')) {
     const invoice = domain === 'purchases' ? 'purchase invoice' : 'sales invoice'
-    return `Live ${invoice} · ${offers.output ? 'Print and PDF' : 'PDF'} available`
+    return `Live ${invoice} · ${places.output ? 'Print and PDF' : 'PDF'} available`
   }
-  if (offers.editExpense || offers.deleteExpense) return 'Live draft · Draft actions available'
-  if (offers.deleteContact || isRunning('contact')) return 'Live contact · Delete available'
-  if (offers.editProduct || offers.deleteProduct || isRunning('product')) {
+  if (places.editExpense || places.deleteExpense) return 'Live draft · Draft actions available'
+  if (places.deleteContact || isRunning('contact')) return 'Live contact · Delete available'
+  if (places.editProduct || places.deleteProduct || isRunning('product')) {
     return 'Live product · Product actions available'
   }
   return 'Live record · Read only'

@@ -10,3 +10,6 @@ export const useDebouncedValue = <T>(value: T, delayMs = 350): T => {
   }, [value, settled, delayMs])
   return settled
 }
+
+/** Whether this has lasted. What is over in a moment, as after a renewal of the session, needn't be told. */
+export const useLasting = (holds: boolean, delayMs: number): boolean => useDebouncedValue(holds, delayMs) && holds

@@ -1,5 +1,5 @@
 import type { RealtimeStatus } from '../../../shared/realtime.ts'
-import { useAppStore, useDebouncedValue } from '../../shell/index.ts'
+import { useAppStore, useLasting } from '../../shell/index.ts'
 import styles from './connection-badge.module.css'
 
 export const connectionLabels: Record<RealtimeStatus, string> = {
@@ -16,10 +16,10 @@ const SHORT_MS = 2_000
 /** Speaks up only while the live connection isn't there, and not for a moment. */
 export const ConnectionBadge = () => {
   const connection = useAppStore(state => state.connection)
-  const lasting = useDebouncedValue(connection, SHORT_MS)
+  const isLost = useLasting(connection !== 'live', SHORT_MS)
   return (
     <span className={styles.badge} role="status" data-connection={connection}>
-      {connection !== 'live' && lasting !== 'live' && connectionLabels[connection]}
+      {isLost && connectionLabels[connection]}
     </span>
   )
 }

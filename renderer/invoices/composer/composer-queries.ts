@@ -66,12 +66,12 @@ export const invoiceDraftQuery = (id: string) =>
     staleTime: 0,
   })
 
-/** `settled`: what is there was read since the page opened, and is not being read again. */
+/** `since`: what is there was read since the page opened; `settled`: and it isn't being read again. */
 export const useInvoiceDraft = (id: string | undefined) => {
   const query = useQuery({ ...invoiceDraftQuery(id ?? ''), enabled: id !== undefined, refetchOnMount: 'always' })
-  const { settled } = useReadSinceOpened(query)
+  const { since, settled } = useReadSinceOpened(query)
   const { data: draft, error, isFetching, refetch } = query
-  return { draft, error, settled, isFetching, refetch }
+  return { draft, error, since, settled, isFetching, refetch }
 }
 
 export const createInvoice = (payload: InvoicePayload) => writeBusiness('create_sales_invoice', { payload, submit: 0 })

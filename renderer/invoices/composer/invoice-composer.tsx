@@ -103,7 +103,7 @@ export const SalesInvoiceComposer = ({
 
   const mayEdit =
     loaded !== undefined &&
-    stored.settled &&
+    stored.since &&
     stored.draft?.name === invoiceId &&
     typeof stored.draft?.modified === 'string' &&
     loaded.modified !== '' &&
