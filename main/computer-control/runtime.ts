@@ -84,7 +84,7 @@ export const createComputerControl = (options: ComputerControlOptions): Computer
     service,
     auditRecent: limit => audit.recent(limit),
     openSystemSettings: pane => hooks.openSystemSettings(pane),
-    confirmRight: createRightsQuestion(platform.dialogs, getWindow),
+    confirmRight: createRightsQuestion(platform.dialogs, getWindow, clock),
     async dispose() {
       realtime.setVynAiEventObserver(null)
       realtime.setStatusObserver(null)
