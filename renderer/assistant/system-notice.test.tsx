@@ -50,6 +50,14 @@ it.each([
   expect(screen.queryAllByRole('button').map(button => button.textContent)).toEqual(actions)
 })
 
+it('no longer offers to send again what isn’t the last message any more', () => {
+  const stopped = notice({ recovery: { code: 'missing_terminal_message', occurred_at: null } })
+  const { rerender } = render(<VynAiSystemNotice message={stopped} onAction={vi.fn()} />)
+  screen.getByRole('button', { name: 'Send again' })
+  rerender(<VynAiSystemNotice message={stopped} isPast onAction={vi.fn()} />)
+  expect(screen.queryByRole('button')).toBeNull()
+})
+
 it('draws nothing when there is nothing to say', () => {
   expect(draw(notice({})).container.innerHTML).toBe('')
 })

@@ -13,19 +13,25 @@ const labelOf = (action: TurnAction, message: VynAiMessage): string => {
   return fillTurnText(TURN_TEXTS.actions.try_again_after, { time: timeLabel(retryTime(message)) }).trimEnd()
 }
 
+const sendsAgain = new Set<TurnAction>(['send_again', 'try_again_after'])
+
 /** What the service itself says in a chat: why a message was not run, or what became of a reply. */
 export const VynAiSystemNotice = ({
   message,
   disabled = false,
+  isPast = false,
   onAction,
 }: {
   message: VynAiMessage
   disabled?: boolean
+  /** More was written since: sending again would send that. */
+  isPast?: boolean
   onAction: (action: TurnAction, message: VynAiMessage) => void
 }) => {
   const body = systemNoticeBody(message)
   if (body === '') return null
   const isTooEarly = (action: TurnAction) => action === 'try_again_after' && retryTime(message) > Date.now()
+  const actions = systemNoticeActions(message).filter(action => !(isPast && sendsAgain.has(action)))
   return (
     <div
       role="note"
@@ -34,7 +40,7 @@ export const VynAiSystemNotice = ({
     >
       <Info />
       <p>{body}</p>
-      {systemNoticeActions(message).map(action => (
+      {actions.map(action => (
         <Button
           key={action}
           size="small"

@@ -116,7 +116,11 @@ const Notice = ({ message }: { message: VynAiMessage }) => {
   const { systemNoticeAction } = useConversation()
   const isOpening = useConversationState(state => state.chatLoading || state.settingsLoading)
   const disabled = useTurn(turn => turn.busy) || isOpening
-  return <VynAiSystemNotice message={message} disabled={disabled} onAction={systemNoticeAction} />
+  const isPast = useTurn(({ ownerMessage }) => {
+    const latest = ownerMessage?.id ?? 0
+    return message.id > 0 && (latest < 0 || message.id < latest)
+  })
+  return <VynAiSystemNotice {...{ message, disabled, isPast }} onAction={systemNoticeAction} />
 }
 
 const TimeDivider = ({ createdAt, today }: { createdAt: string | null; today: number }) => {
