@@ -172,3 +172,10 @@ it('saves the attachments of the Outbox alone, one at a time', async () => {
   expect(screen.getByText('a.pdf')).toBeTruthy()
   expect(screen.queryByRole('button', { name: 'Save attachment' })).toBeNull()
 })
+
+it('draws a word without end in a look that doesn’t hold up the window', async () => {
+  history.mockResolvedValue(page([record(1, { bodyText: 'A'.repeat(100_000) })]))
+  open({})
+  fireEvent.click(await screen.findByRole('button', { name: /Subject 1/ }))
+  expect(screen.getByText(/^A+$/).style.fontKerning).toBe('none')
+})

@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, Download, Paperclip } from 'lucide-react'
 import type { CommunicationKind, CommunicationRecord, MailAddress } from '../../shared/communications.ts'
-import { Badge, Button, dateAndTimeLabel, Notice, statusTone, type Tone } from '../kit/index.ts'
+import { Badge, Button, dateAndTimeLabel, endlessWordLook, Notice, statusTone, type Tone } from '../kit/index.ts'
 import styles from './communications.module.css'
 
 const tones: Readonly<Record<string, Tone>> = {
@@ -90,7 +90,9 @@ export const Message = ({
               </Notice>
             )}
             {!isWhole && <Notice tone="info">This message is too long or unusual to be shown in full.</Notice>}
-            <pre dir="auto">{bodyText || 'No plain text body was stored.'}</pre>
+            <pre dir="auto" style={endlessWordLook(bodyText)}>
+              {bodyText || 'No plain text body was stored.'}
+            </pre>
             {attachments.length > 0 && (
               <ul>
                 {attachments.map(({ id, name, mimeType, size }) => (

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useId, useLayoutEffect, useState } from 'react'
 import { MAX_MESSAGE_ATTACHMENTS, MAX_MESSAGE_LENGTH } from '../../../shared/assistant/index.ts'
-import { isFocusLost } from '../../kit/index.ts'
+import { endlessWordLook, isFocusLost } from '../../kit/index.ts'
 import { useFilesAccess } from '../../shell/index.ts'
 import quiet from '../../styles/quiet.module.css'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
@@ -9,7 +9,6 @@ import { useMentionMenu } from '../mentions/use-mention-menu.ts'
 import { useMentions } from '../mentions/use-mentions.ts'
 import { useBusinessName } from '../page/account-words.ts'
 import { useAwaitingAnswer } from '../page/waiting.ts'
-import { endlessWordLook } from '../rich-text/endless-words.ts'
 import styles from './composer.module.css'
 
 const usePlaceholder = (): string => {

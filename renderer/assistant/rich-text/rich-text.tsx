@@ -1,9 +1,8 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: a reply only ever grows at its end
 
 import { createElement, Fragment, memo } from 'react'
-import { Money } from '../../kit/index.ts'
+import { endlessWordLook, Money } from '../../kit/index.ts'
 import { type Block, blocks, cells } from './blocks.ts'
-import { endlessWordLook } from './endless-words.ts'
 import { type Inline, inline } from './inline.ts'
 import styles from './rich-text.module.css'
 
