@@ -53,6 +53,7 @@ export {
 export * from './release-capabilities.ts'
 export * from './release-routes.ts'
 export { filesAccount, personOf, seesNoLess, vynAiAccountScope, withHeldAssistant } from './same-account.ts'
+export { haveSameCurrency } from './same-currency.ts'
 export * from './vyn-shift-labels.ts'
 export { useVynShifts } from './vyn-shifts.ts'
 export { publishWorkspaceFilesOff } from './workspace-capabilities.ts'

@@ -12,6 +12,7 @@ import { twoYearsAfter } from '../../../shared/requests/periods.ts'
 import { fits } from '../../../shared/requests/shapes.ts'
 import type { Backend, RendererSession, SessionWarehouse } from '../../../shared/session.ts'
 import {
+  haveSameCurrency,
   isoDay,
   resolveWarehouseScope,
   type ScopeOption,
@@ -122,8 +123,7 @@ export const withCompany = (
   company: string,
   companies: RendererSession['companies'],
 ): InvoiceForm => {
-  const currencyOf = (name: string) => companies.find(one => one.name === name)?.currency?.trim()
-  const keepsPrices = currencyOf(company) === currencyOf(form.company)
+  const keepsPrices = haveSameCurrency(companies, form.company, company)
   return {
     ...withLocation(keepsPrices ? form : { ...form, lines: [] }, ''),
     company,

@@ -53,7 +53,7 @@ export const SettingsCard = ({
         label="Company"
         value={draft.company}
         choices={companies.map(({ name }) => ({ value: name, label: name }))}
-        onChange={company => onChange(now => withCompany(now, company))}
+        onChange={company => onChange(now => withCompany(now, company, companies))}
       />
       <SelectField
         label="Employee"

@@ -157,7 +157,9 @@ it('fits a new claim to another company, and says when nothing may be filed ther
   await choose('Company', 'South Wind')
   await screen.findByText('You do not have permission to create Expense Claim drafts for this company.')
   expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Ms Cleo', 'Meals'])
-  expect([(await button('Save to drafts')).disabled, total()?.includes('SAR 5')]).toEqual([true, true])
+  // Five dirhams are not five riyals.
+  await screen.findByText(/^South Wind uses another currency/)
+  expect([(await control('Expense 1 amount')).value, total()?.includes('SAR 0')]).toEqual(['', true])
   // Its options are still there, and count anew.
   await choose('Company', 'North Wind')
   expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Ms Bea', 'Meals'])

@@ -118,6 +118,11 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
             {saving.failure}
           </Notice>
         )}
+        {draft.amountsDropped && (
+          <Notice tone="warning" onDismiss={() => setDraft(now => ({ ...now, amountsDropped: false }))}>
+            {draft.company} uses another currency, so the amounts were taken out. Enter them again in that currency.
+          </Notice>
+        )}
         {isNew && options && options.canCreate !== true && (
           <Notice tone="danger">You do not have permission to create Expense Claim drafts for this company.</Notice>
         )}

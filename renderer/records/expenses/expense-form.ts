@@ -11,7 +11,7 @@ import {
 } from '../../../shared/requests/expenses.ts'
 import { fits } from '../../../shared/requests/shapes.ts'
 import type { RendererSession } from '../../../shared/session.ts'
-import { isoDay, type WorkspaceFilters } from '../../shell/index.ts'
+import { haveSameCurrency, isoDay, type WorkspaceFilters } from '../../shell/index.ts'
 
 export type { ExpenseClaimForm, ExpenseClaimOptions }
 
@@ -34,6 +34,8 @@ export interface ExpenseDraft {
   costCenter: string
   remark: string
   lines: ExpenseLine[]
+  /** They were taken out with the company in whose currency they were entered, and nobody has taken note of it. */
+  amountsDropped?: boolean
   /** The options that the draft was last fitted to. */
   fittedTo?: ExpenseClaimOptions
 }
@@ -102,15 +104,27 @@ export const fitted = (draft: ExpenseDraft, options: ExpenseClaimOptions, isNew:
   }
 }
 
-/** The lines stay; they are fitted once the other company's options are there. */
-export const withCompany = (draft: ExpenseDraft, company: string): ExpenseDraft => ({
-  ...draft,
-  company,
-  employee: '',
-  project: '',
-  costCenter: '',
-  fittedTo: undefined,
-})
+/**
+ * The lines stay; they are fitted once the other company's options are there. Their amounts are no good in another
+ * currency: they go.
+ */
+export const withCompany = (
+  draft: ExpenseDraft,
+  company: string,
+  companies: RendererSession['companies'],
+): ExpenseDraft => {
+  const keepsAmounts = haveSameCurrency(companies, draft.company, company)
+  return {
+    ...draft,
+    company,
+    employee: '',
+    project: '',
+    costCenter: '',
+    lines: keepsAmounts ? draft.lines : draft.lines.map(line => ({ ...line, amount: 0 })),
+    amountsDropped: draft.amountsDropped || (!keepsAmounts && draft.lines.some(({ amount }) => amount !== 0)),
+    fittedTo: undefined,
+  }
+}
 
 export const withLine = (draft: ExpenseDraft, key: string, change: Partial<ExpenseLine>): ExpenseDraft => ({
   ...draft,
@@ -133,6 +147,7 @@ export const cleared = (draft: ExpenseDraft): ExpenseDraft => ({
   costCenter: '',
   remark: '',
   lines: [nextLine(draft)],
+  amountsDropped: false,
 })
 
 export const totalOf = ({ lines }: ExpenseDraft): number =>
