@@ -138,12 +138,16 @@ describe('a list read through its cursors', () => {
     const large = scriptedPos(({ query }) => ({
       data: { items: projects(101), page: { next_cursor: String(Number(query.cursor) + 101), has_more: true } },
     }))
-    await expect(large.ask('list_records', list)).rejects.toThrow('more than 10,000 matching Vyn records')
+    await expect(large.ask('list_records', list)).rejects.toThrow(
+      'More than 10,000 records match, too many to be listed. Search for a name.',
+    )
+    const year = { ...list, domain: 'sales', from: '2026-01-01', to: '2026-12-31' }
+    await expect(large.ask('list_records', year)).rejects.toThrow('listed. Choose a shorter period.')
     let count = 10_001
     const long = scriptedPos(request => pagesOf(projects(count))(request))
     const ask = () => long.ask('list_records', list)
-    await expect(ask()).rejects.toThrow('the Vyn cursor chain is too large')
-    await expect(ask()).rejects.toThrow('the Vyn cursor chain is too large')
+    await expect(ask()).rejects.toThrow('More than 10,000 records')
+    await expect(ask()).rejects.toThrow('More than 10,000 records')
     expect(long.sent).toHaveLength(101)
     count--
     expect((await ask()).total).toBe(count)

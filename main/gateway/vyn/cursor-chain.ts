@@ -18,13 +18,18 @@ interface CursorPage extends NativeList {
   nextCursor: number
 }
 
+const searchedByName = new Set<string>(['/products', '/customers', '/suppliers', '/projects'] satisfies VynList[])
+
 export class ListTooLongError extends VynCapabilityError {
   constructor(
-    reason: string,
+    path: VynList,
+    params: VynRequest['params'],
     /** Where the last page began that was read. */
     readonly cursor: number,
   ) {
-    super('this record listing', reason)
+    super('this record listing')
+    const wayOut = params?.from ? ' Choose a shorter period.' : searchedByName.has(path) ? ' Search for a name.' : ''
+    this.message = `More than 10,000 records match, too many to be listed.${wayOut}`
   }
 }
 
@@ -59,11 +64,10 @@ export const collect = async (
     const page = await nativePage(vyn, path, cursor, params)
     for (const record of page.items) records.push(record)
     currency ||= page.currency
-    if (records.length > MAX_CURSOR_RECORDS)
-      throw new ListTooLongError('more than 10,000 matching Vyn records cannot be projected safely', cursor)
+    if (records.length > MAX_CURSOR_RECORDS) throw new ListTooLongError(path, params, cursor)
     if (!page.hasMore) return { items: records, currency }
     if (page.nextCursor === cursor) throw new VynRequestError('Vyn returned an invalid pagination cursor.')
     cursor = page.nextCursor
   }
-  throw new ListTooLongError('the Vyn cursor chain is too large to project safely', last)
+  throw new ListTooLongError(path, params, last)
 }
