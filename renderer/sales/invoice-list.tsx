@@ -32,6 +32,7 @@ import styles from './invoice-list.module.css'
 import { type InvoiceView, useInvoices } from './sales-queries.ts'
 
 interface InvoiceListProps extends InvoiceKind {
+  filters: WorkspaceFilters
   title: string
   partyTitle: string
   viewsLabel: string
@@ -40,13 +41,22 @@ interface InvoiceListProps extends InvoiceKind {
   /** For rows that name none. */
   currency: string
   action?: ReactNode
+  /** `emptyText` is for a business that has none yet. */
   texts: Pick<ListTexts, 'loading' | 'emptyText' | 'loadingMore'>
 }
+
+/**
+ * Whether an empty list most likely means that there has never been an invoice: nobody has chosen a filter, and the month
+ * isn't young.
+ */
+const showsAll = ({ preset, to, warehouse, shift, customer }: WorkspaceFilters, view: InvoiceView): boolean =>
+  view === 'all' && preset === 'this_month' && Number(to.slice(-2)) > 7 && !warehouse && !shift && !customer
 
 const isDraft = ({ status }: RecordSummary) => status.trim().toLowerCase() === 'draft'
 
 /** Sales or purchase invoices under the global filters, by their payment. */
 export const InvoiceList = ({
+  filters,
   domain,
   doctype,
   title,
@@ -57,7 +67,6 @@ export const InvoiceList = ({
   action,
   texts,
 }: InvoiceListProps) => {
-  const filters = useAppStore(state => state.filters)
   const backend = useAppStore(state => state.session?.backend)
   const [chosen, setChosen] = useState<InvoiceView>('all')
   const { invoiceDueDateViews: byDueDate } = releaseCapabilitiesForBackend(backend)
@@ -151,7 +160,14 @@ export const InvoiceList = ({
       notice={failure && <Notice tone="danger">{failure}</Notice>}
       table={table}
       records={invoices}
-      texts={{ emptyTitle: 'Nothing to see here', allLoaded: `All ${invoices.total} ${noun}s loaded`, ...texts }}
+      texts={{
+        emptyTitle: 'Nothing to see here',
+        allLoaded: `All ${invoices.total} ${noun}s loaded`,
+        ...texts,
+        ...(!showsAll(filters, view) && {
+          emptyText: `No ${noun} matches the chosen period and filters. Choose a longer period, or take a filter away.`,
+        }),
+      }}
     />
   )
 }

@@ -1,15 +1,10 @@
 import { Info } from 'lucide-react'
 import type { PurchaseInvoiceSummary } from '../../shared/records.ts'
 import { formatMoney, resolveCurrency, Tabs, useReading } from '../kit/index.ts'
-import {
-  dashboardFiltersForBackend,
-  dashboardNeedsCompany,
-  releaseCapabilitiesForBackend,
-  useAppStore,
-} from '../shell/index.ts'
+import { dashboardNeedsCompany, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
 import styles from './invoice-list.module.css'
 import { CHOOSE_A_BUSINESS, InvoiceList, InvoiceTotals } from './invoice-list.tsx'
-import { usePurchaseSummary } from './sales-queries.ts'
+import { purchaseFilters, usePurchaseSummary } from './sales-queries.ts'
 
 type Metric = readonly [label: string, amount: Exclude<keyof PurchaseInvoiceSummary, 'currency'>, note: string]
 
@@ -24,7 +19,7 @@ const byDueDate: readonly Metric[] = [
 const byPayment: readonly Metric[] = [paid, ['Outstanding', 'due', 'Unpaid purchase invoice value'], total]
 
 export const PurchaseInvoicesPage = ({ allowOutput }: { allowOutput: boolean }) => {
-  const filters = useAppStore(state => state.filters)
+  const filters = purchaseFilters(useAppStore(state => state.filters))
   const session = useAppStore(state => state.session)
   const summary = usePurchaseSummary(filters)
   const { data } = summary
@@ -50,7 +45,7 @@ export const PurchaseInvoicesPage = ({ allowOutput }: { allowOutput: boolean }) 
         onChange={() => {}}
       />
       <InvoiceTotals
-        filters={{ ...dashboardFiltersForBackend(filters, session?.backend), shift: undefined }}
+        filters={filters}
         problem={problem}
         failure={dashboardNeedsCompany(filters, session) ? CHOOSE_A_BUSINESS : error?.message}
         figures={(invoiceDueDateViews ? byDueDate : byPayment).map(([label, amount, note]) => ({
@@ -64,6 +59,7 @@ export const PurchaseInvoicesPage = ({ allowOutput }: { allowOutput: boolean }) 
         }))}
       />
       <InvoiceList
+        filters={filters}
         domain="purchases"
         doctype="Purchase Invoice"
         title="Purchase invoices"

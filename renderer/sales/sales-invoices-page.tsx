@@ -46,6 +46,7 @@ export const SalesInvoicesPage = ({ canCreate, allowOutput }: { canCreate: boole
         figures={figures.map(([label, of]) => ({ label, value: data && formatMoney(of(data.invoices), currency) }))}
       />
       <InvoiceList
+        filters={filters}
         domain="sales"
         doctype="Sales Invoice"
         title="Sales invoices"

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { RendererApiRequest } from '../../shared/api-request.ts'
 import { scriptListEnd } from '../kit/list-end.fixture.ts'
 import { scriptBridge } from '../shell/bridge.fixture.ts'
-import { navigate, pathname, useAppStore } from '../shell/index.ts'
+import { navigate, pathname, presetRange, useAppStore } from '../shell/index.ts'
 import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
 import { PurchaseInvoicesPage, SalesInvoicesPage, WalletListPage } from './index.ts'
 
@@ -40,6 +40,7 @@ beforeEach(() => {
 afterEach(() => {
   cleanup()
   vi.unstubAllGlobals()
+  vi.useRealTimers()
 })
 
 const show = (page: ReactElement, session = vynSession()) => {
@@ -84,6 +85,22 @@ it('lists purchases without a download where there is none', async () => {
   expect(figures()[1]).toBe('OutstandingAED 4Unpaid purchase invoice value ')
   fireEvent.click(row)
   expect(pathname()).toBe('/purchases/A%2F1')
+})
+
+it('filters no purchases by a customer, and takes a filtered list for no new business', async () => {
+  records = []
+  vi.setSystemTime(new Date(2026, 2, 20))
+  useAppStore.getState().setFilters(presetRange('this_month'))
+  const { unmount } = show(<SalesInvoicesPage canCreate allowOutput />)
+  await screen.findByText(/your very first transaction/)
+  act(() => useAppStore.getState().setFilters({ customer: 'ada', shift: 7 }))
+  await screen.findByText(/^No sales invoice matches the chosen period and filters/)
+  unmount()
+  asked = []
+  show(<PurchaseInvoicesPage allowOutput />)
+  await screen.findByText(/^Your first supplier invoice/)
+  expect(asked.map(({ name }) => name).sort()).toEqual(['list_records', 'purchase_invoice_summary'])
+  for (const { params } of asked) expect(Object.keys(params)).not.toEqual(expect.arrayContaining(['customer']))
 })
 
 const printable = { id: 'A/1', domain: 'sales', doctype: 'Sales Invoice', actions: { canPrint: true } }

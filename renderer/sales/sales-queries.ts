@@ -16,6 +16,9 @@ import {
 
 export type InvoiceView = 'paid' | 'not_yet_due' | 'due' | 'all'
 
+/** Purchases have neither a customer nor a shift: filtered by them, none would be left. */
+export const purchaseFilters = ({ customer, shift, ...filters }: WorkspaceFilters): WorkspaceFilters => filters
+
 export const useInvoices = (domain: 'sales' | 'purchases', filters: WorkspaceFilters, view: InvoiceView) =>
   useEndlessRecords({
     queryKey: ['module', domain, filters, '', view],
