@@ -38,7 +38,7 @@ export { useSaveShortcut, useShortcut, useShortcutSources } from './keyboard/sho
 export { lazyPage } from './lazy-page.tsx'
 export { NATIVE_MAIL_SENTENCES, nativeMailReason } from './mail-failures.ts'
 export * from './names.ts'
-export { awaitOwnEvents, readForOwnChange } from './own-events.ts'
+export { afterOwnChanges, isReadForOwnChange } from './own-events.ts'
 export { idOfSegment, isWithin, pathSegment } from './paths.ts'
 export * from './period-labels.ts'
 export { usePeriodOfToday } from './period-of-today.ts'

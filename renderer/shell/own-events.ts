@@ -1,24 +1,61 @@
-// The back end tells everybody of a change, also the one who made it and reads its outcome anyway.
+// The back end tells everybody of a change, also the one who made it and has its outcome read anyway.
 
 import type { OrvantaEvent } from '../../shared/realtime.ts'
 
-/** What is being read after a change of the user's own, by the documents whose next event tells of that change. */
-const awaited = new Map<string, string>()
+/** An event that is later than this tells of somebody else's change: the user's own was lost. */
+const LATEST_MS = 5000
 
-/**
- * From before the change until its outcome has been read. Only one event of each document counts as the user's own: with
- * two, somebody else has changed it as well. Returns its end.
- */
-export const awaitOwnEvents = (documents: readonly string[], query: string): (() => void) => {
-  for (const document of documents) awaited.set(document, query)
-  return () => {
-    for (const document of documents) awaited.delete(document)
+interface OwnChange {
+  ended: number
+  /** What has been read since, by its key. */
+  read: Set<string>
+}
+
+/** By the documents whose next event tells of it. */
+const changes = new Map<string, OwnChange>()
+let running = 0
+const waiting: (() => void)[] = []
+
+const idsIn = (value: unknown): string[] => {
+  const { id, name, project } = Object(value) as Record<string, unknown>
+  return [id, name, project].flatMap(one => (typeof one === 'string' || typeof one === 'number' ? [String(one)] : []))
+}
+
+/** Waits for a change of the user's own; `body` names its documents, or the answer does. */
+export const asOwnChange = async <Answer>(body: unknown, written: Promise<Answer>): Promise<Answer> => {
+  running++
+  let answer: Answer | undefined
+  try {
+    answer = await written
+    return answer
+  } finally {
+    running--
+    const change = { ended: Date.now(), read: new Set<string>() }
+    for (const id of [...idsIn(body), ...idsIn(answer)]) changes.set(id, change)
+    // By then whoever made the change has had its outcome read.
+    setTimeout(() => {
+      if (running === 0) for (const work of waiting.splice(0)) work()
+    })
   }
 }
 
-/** The query that needs not be read for this event. */
-export const readForOwnChange = ({ document }: Pick<OrvantaEvent, 'document'>): string | undefined => {
-  const query = awaited.get(document)
-  awaited.delete(document)
-  return query
+/** At once, or as soon as it can be told whether an event is about one of the changes that are being made. */
+export const afterOwnChanges = (work: () => void): void => {
+  if (running === 0) work()
+  else waiting.push(work)
+}
+
+export const noteRead = (queryKeys: readonly (readonly string[])[]): void => {
+  for (const { read } of changes.values()) for (const queryKey of queryKeys) read.add(JSON.stringify(queryKey))
+}
+
+/**
+ * Tells what needs not be read for this event. Only one event of each document counts as the user's own: with two, somebody
+ * else has changed it as well.
+ */
+export const isReadForOwnChange = ({ document }: Pick<OrvantaEvent, 'document'>) => {
+  const change = changes.get(document)
+  changes.delete(document)
+  const isRecent = change !== undefined && Date.now() - change.ended < LATEST_MS
+  return (queryKey: readonly string[]): boolean => isRecent && change.read.has(JSON.stringify(queryKey))
 }

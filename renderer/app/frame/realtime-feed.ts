@@ -4,9 +4,10 @@ import { type AccountRights, noRights } from '../../../shared/area-access.ts'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import {
+  afterOwnChanges,
   eventQueryKeys,
+  isReadForOwnChange,
   readAnew,
-  readForOwnChange,
   readOnReturn,
   readScreen,
   releaseNotificationRoute,
@@ -94,8 +95,10 @@ export const useRealtimeFeed = () => {
         if (seen.size > MAX_SEEN && oldest) seen.delete(oldest)
         const held = useAppStore.getState().session ?? noRights
         if (routeOf(event, held)) setEvents(earlier => [event, ...earlier].slice(0, MAX_NOTIFICATIONS))
-        const own = readForOwnChange(event)
-        for (const queryKey of eventQueryKeys(event)) if (queryKey[0] !== own) void refresh(queryKey)
+        afterOwnChanges(() => {
+          const isRead = isReadForOwnChange(event)
+          for (const queryKey of eventQueryKeys(event)) if (!isRead(queryKey)) void refresh(queryKey)
+        })
       }),
     ]
     const connect = () => {

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
 import type { RendererSession } from '../../../shared/session.ts'
 import { scriptBridge } from '../../shell/bridge.fixture.ts'
-import { awaitOwnEvents, navigate, pathname, queryClient, useAppStore } from '../../shell/index.ts'
+import { navigate, pathname, queryClient, refreshAfter, useAppStore, writeBusiness } from '../../shell/index.ts'
 import { dispatchShortcut } from '../../shell/keyboard/shortcuts.ts'
 import { erpnextSession, vynSession } from '../../shell/sessions.fixture.ts'
 import { Shell } from './shell.tsx'
@@ -121,12 +121,24 @@ it('lets a reading end when more changes meanwhile, and reads once more after it
 
 it('reads nothing twice for a change of the user’s own, but all for one that follows it', async () => {
   await start()
-  const end = awaitOwnEvents(['INV-1'], 'module')
-  await main.tell('event', event('1'))
+  let answer = (_: unknown) => {}
+  main.bridge.api.mockReturnValueOnce(
+    new Promise(resolve => {
+      answer = resolve
+    }),
+  )
+  const saved = writeBusiness('delete_expense_claim', { name: 'EXP-1' }).then(() => refreshAfter(queryClient, 'sales'))
+  // The event is often faster than the answer, which names a new record.
+  await main.tell('event', event('1', { invalidate: ['wallet'] }))
   expect(sales).toHaveBeenCalledTimes(1)
-  await main.tell('event', event('2', { document: 'INV-1' }))
+  await act(async () => {
+    answer({ id: 'INV-1' })
+    await saved
+  })
+  await waitFor(() => expect(wallet).toHaveBeenCalledTimes(2))
   expect(sales).toHaveBeenCalledTimes(2)
-  end()
+  await main.tell('event', event('2', { document: 'INV-1' }))
+  expect(sales).toHaveBeenCalledTimes(3)
 })
 
 it('reads nothing for a window that nobody can see, and what changed as soon as somebody can', async () => {

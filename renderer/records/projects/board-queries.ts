@@ -3,7 +3,7 @@
 import { useInfiniteQuery, useQueryClient } from '@tanstack/react-query'
 import { useCallback, useState } from 'react'
 import { failureKind, messageOf, useOneRun } from '../../kit/index.ts'
-import { awaitOwnEvents, readBusiness, refreshAfter, writeBusiness } from '../../shell/index.ts'
+import { readBusiness, refreshAfter, writeBusiness } from '../../shell/index.ts'
 import {
   type ProjectTask,
   type ProjectWorkspacePage,
@@ -83,7 +83,6 @@ export const useStatusChange = (
         setProblem('')
         setOpen(undefined)
         let failure = ''
-        const endOfOwnEvents = awaitOwnEvents([task.id, project], BOARD)
         try {
           await writeBusiness('set_project_task_status', { project, name: task.id, status, modified: task.modified })
         } catch (reason) {
@@ -93,7 +92,6 @@ export const useStatusChange = (
         }
         const refreshed = refreshAfter(client, 'projects')
         const read = await refetch({ cancelRefetch: false })
-        endOfOwnEvents()
         const move = { task, status, failure }
         const known = read.data?.pages ?? []
         if (read.isError) setOpen({ ...move, readAt: read.dataUpdatedAt, pages: known.length })
