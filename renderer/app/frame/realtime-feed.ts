@@ -96,6 +96,7 @@ export const useRealtimeFeed = () => {
         const held = useAppStore.getState().session ?? noRights
         if (routeOf(event, held)) setEvents(earlier => [event, ...earlier].slice(0, MAX_NOTIFICATIONS))
         afterOwnChanges(() => {
+          if (!connected) return
           const isRead = isReadForOwnChange(event)
           for (const queryKey of eventQueryKeys(event)) if (!isRead(queryKey)) void refresh(queryKey)
         })

@@ -218,7 +218,8 @@ it.each([
 ])('searches for a pasted text as far as it may be sent: %j', async (pasted, query, note) => {
   await start()
   await command('find')
-  await screen.findByRole('combobox', { name: 'Search business records' })
+  const field = await screen.findByRole('combobox', { name: 'Search business records' })
+  await waitFor(() => expect(document.activeElement).toBe(field))
   await user.paste(pasted)
   expect(screen.getByText(note)).toBeDefined()
   await waitFor(() => expect(main.bridge.api.mock.lastCall?.[0]).toMatchObject({ params: { query } }))
