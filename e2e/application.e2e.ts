@@ -96,12 +96,16 @@ describe('without a browser that works', () => {
   })
   afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
-  it('tells the user, and fails', async () => {
+  it.each([
+    ['one that ends at once', () => undefined, 'The browser has ended.'],
+    ['one without a profile', () => writeFileSync(join(folder, 'browser'), ''), 'The browser can’t use its folder'],
+  ])('tells the user of %s in words, and fails', async (_, spoil, words) => {
+    spoil()
     install('zenity', `printf '%s\\n' "$@" > "${folder}/told"`)
     expect(await once(start(), 'exit')).toEqual([1, null])
-    expect(readFileSync(join(folder, 'told'), 'utf8')).toContain(
-      '--text=Orvanta could not open its window. The browser',
-    )
+    const told = readFileSync(join(folder, 'told'), 'utf8')
+    expect(told).toContain(`--text=Orvanta could not open its window. ${words}`)
+    expect(told).not.toMatch(/\bE[A-Z]{4,}|exit code/)
   })
 
   it('takes its open dialog along when it is killed', async () => {

@@ -57,7 +57,11 @@ export const launchSignedIn = async (
 
 afterEach(async ({ task }) => {
   if (task.result?.state !== 'fail') return
-  for (const application of running) await application.keepTraces(task.name)
+  for (const application of running) {
+    const folder = await application.keepTraces(task.name)
+    const [failure] = task.result.errors ?? []
+    if (failure) failure.message += `\nThe log, a picture and the requests lie in ${folder}`
+  }
 })
 
 afterAll(async () => {

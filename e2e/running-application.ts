@@ -13,6 +13,7 @@ import { runApplication } from '../main/start.ts'
 import type { AppWindow } from '../platform/index.ts'
 import { createLinuxPlatform, type Installation, type LinuxPlatform } from '../platform/linux/index.ts'
 import { createMemoryPlatform, type MemoryPlatform } from '../platform/memory/index.ts'
+import { sayWhatIsWaitedFor } from './waiting.ts'
 
 /** Tests and measurements start in the project's folder. */
 const root = process.cwd()
@@ -138,7 +139,7 @@ export class Application {
       const latest = this.window
       return this.shown && latest?.state.visible && latest.url !== '' ? latest : null
     })
-    this.page = await platform.page(window)
+    this.page = sayWhatIsWaitedFor(await platform.page(window))
     this.page.setDefaultTimeout(PATIENCE)
     return this.page
   }
@@ -240,12 +241,14 @@ export class Application {
     }
   }
 
-  async keepTraces(name: string): Promise<void> {
-    const folder = join(root, 'test-results', name.replace(/[^\w.-]+/g, '-'))
+  /** Answers the folder in which they lie. */
+  async keepTraces(name: string): Promise<string> {
+    const folder = join('test-results', name.replace(/[^\w.-]+/g, '-'))
     mkdirSync(folder, { recursive: true })
     writeFileSync(join(folder, 'log.txt'), this.log.map(record => `${JSON.stringify(record)}\n`).join(''))
     const requests = this.options.services?.switches.requests()
     if (requests) writeFileSync(join(folder, 'requests.json'), JSON.stringify(requests, null, 2))
     await this.page?.screenshot({ path: join(folder, 'screen.png') }).catch(() => undefined)
+    return folder
   }
 }

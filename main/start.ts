@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Platform } from '../platform/index.ts'
-import { errorText } from '../shared/failures.ts'
+import { errorText, withoutSystemWords } from '../shared/failures.ts'
 import { settings } from '../shared/settings.ts'
 import type { ShortcutCommand } from '../shared/shortcuts.ts'
 import { createApprovalRuntime } from './approvals/index.ts'
@@ -153,7 +153,9 @@ export const runApplication = async (
   } catch (failure) {
     const error = errorText(failure)
     log('error', 'Application startup failed', { error })
-    life.fail(`Orvanta could not start. ${error}`)
+    const plain = withoutSystemWords(failure)
+    const folder = plain === failure ? '' : ` with its folder ${facts.userData}`
+    life.fail(`Orvanta could not start${folder}. ${errorText(plain)}`)
   }
 }
 

@@ -48,7 +48,7 @@ export const createLinuxPlatform = async (options: LinuxPlatformOptions): Promis
     onOpenFailed(failure) {
       const error = errorText(failure)
       log('error', 'Orvanta could not open its window', { error })
-      // What the browser itself has said follows on further lines.
+      // What the browser or the system has said follows on further lines.
       system.life.fail(`Orvanta could not open its window. ${error.split('\n', 1)}`)
     },
     onWindowsClosed: () => system.life.windowsClosed(),

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { errorText } from '../../../shared/failures.ts'
 import type { Facts, Size } from '../../index.ts'
 import { Listeners } from '../../listeners.ts'
 import {
@@ -42,6 +43,8 @@ interface Running extends Chromium {
 /** An address like "about:blank" would come with tabs and an address bar. */
 const EMPTY_PAGE = 'data:text/html,<title>Orvanta</title>'
 const OPENING = 30_000
+/** The browser's word for a folder that it can't use. */
+const NO_PROFILE = 'exit code 21'
 const ENDING = 3_000
 
 const densityOf = async (session: Session): Promise<number> => {
@@ -141,7 +144,14 @@ export class BrowserHost {
       // It may have been killed, or been left by a version that kept them.
       forgetPages(profile)
     }
-    const [program] = await Promise.all([this.findProgram(), createProfile(profile)])
+    // The first line is for the user. What the system or the browser has said follows.
+    const unusable = (reason: string) => new Error(`The browser can’t use its folder ${profile}.\n${reason}`)
+    const [program] = await Promise.all([
+      this.findProgram(),
+      createProfile(profile).catch(failure => {
+        throw unusable(errorText(failure))
+      }),
+    ])
     if (this.closed) throw new Error('The application is ending')
     const flags = [...chromiumFlags(profile, process.getuid?.(), this.flags), `--app=${EMPTY_PAGE}`]
     const found = new Promise<Found>(resolve => {
@@ -153,7 +163,9 @@ export class BrowserHost {
     const running = this.running ?? this.adopt(started)
     const patience = new AbortController()
     const timer = setTimeout(() => patience.abort(new Error('The browser opened no window in time')), OPENING)
-    running.ended.then(reason => patience.abort(new Error(`The browser has ended: ${reason}`)))
+    running.ended.then(reason =>
+      patience.abort(reason.startsWith(NO_PROFILE) ? unusable(reason) : new Error(`The browser has ended.\n${reason}`)),
+    )
     try {
       const caught = this.connectDisplay().then(async display => ({
         display,
