@@ -39,7 +39,8 @@ const Voice = ({
   onDownload: () => void
   onCancel: () => void
 }) => {
-  const { label, description, phase, size, kind } = voice
+  const { label, phase, size, kind } = voice
+  const description = voice.description ?? (kind === 'stt' && 'Speech recognition')
   return (
     <li className={styles.voice}>
       <div>
@@ -95,17 +96,18 @@ export const VoiceModels = ({
     )}
     {models?.manifestLoaded && (
       <ul className={styles.voices}>
-        {models.models
-          // What listens comes along with the first voice: nobody chooses it.
-          .filter(model => model.kind === 'tts' || isOnItsWay(model))
-          .map(voice => (
-            <Voice
-              key={voice.id}
-              voice={voice}
-              onDownload={() => onDownloadVoice(voice.id)}
-              onCancel={() => onCancelVoice(voice.id)}
-            />
-          ))}
+        {[
+          ...models.models.filter(({ kind }) => kind === 'tts'),
+          // It comes along with the first voice, and nobody chooses it. Last, so that no row moves for it.
+          ...models.models.filter(model => model.kind === 'stt' && isOnItsWay(model)),
+        ].map(voice => (
+          <Voice
+            key={voice.id}
+            voice={voice}
+            onDownload={() => onDownloadVoice(voice.id)}
+            onCancel={() => onCancelVoice(voice.id)}
+          />
+        ))}
       </ul>
     )}
     <p>{`Read-aloud voices download once from ${MODEL_HOST} and generate audio on this computer.`}</p>
