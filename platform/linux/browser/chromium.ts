@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
 import { findProgram } from '../find-program.ts'
@@ -63,6 +63,16 @@ export const forgetPages = (profile: string): void => {
         // The next start or end tries it again. Nobody should be kept from working by it.
       }
     }
+  }
+}
+
+/** A browser that didn't end by itself leaves its socket in the temporary folder. Only while it doesn't run. */
+export const removeSocket = (profile: string): void => {
+  try {
+    const folder = dirname(readlinkSync(join(profile, 'SingletonSocket')))
+    if (/^(?:org|com)\.[\w.]+\.\w{6}$/.test(basename(folder))) rmSync(folder, { recursive: true, force: true })
+  } catch {
+    // There is none.
   }
 }
 

@@ -10,6 +10,7 @@ import {
   findChromium,
   forgetPages,
   launchChromium,
+  removeSocket,
 } from './chromium.ts'
 import { Display } from './display.ts'
 import type { Session } from './protocol.ts'
@@ -143,6 +144,7 @@ export class BrowserHost {
       await endOrphan(profile)
       // It may have been killed, or been left by a version that kept them.
       forgetPages(profile)
+      removeSocket(profile)
     }
     // The first line is for the user. What the system or the browser has said follows.
     const unusable = (reason: string) => new Error(`The browser can’t use its folder ${profile}.\n${reason}`)
@@ -197,6 +199,7 @@ export class BrowserHost {
   private adopt(chromium: Chromium): Running {
     const ended = chromium.ended.then(reason => {
       forgetPages(this.profile)
+      removeSocket(this.profile)
       return reason
     })
     const running: Running = { ...chromium, ended, pages: new Map() }
