@@ -83,7 +83,8 @@ export const isIsoDate = (value: unknown): value is string => {
   return !Number.isNaN(time) && new Date(time).toISOString().startsWith(value)
 }
 
-const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+/** As the screens and the headers of mails write them. */
+export const months = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 const ISO_DATE_TIME = /^(\d{4}-\d{2}-\d{2})(?:[T ](\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?) ?(?:(Z)|([+-]\d{2}):?(\d{2}))?)?$/
 const MAIL_DATE_TIME =
   /^(?:[A-Z][a-z]{2}, +)?(\d{1,2}) ([A-Z][a-z]{2}) (\d{4}) (\d{2}:\d{2}(?::\d{2})?) (?:([A-Z]{1,3})|([+-]\d{2})(\d{2}))(?: \([^()]*\))?$/
@@ -101,7 +102,7 @@ export const dateTimeMs = (text: string): number => {
   const [, mailDay = '', month = '', year, mailTime, zoneName = '', mailHours, mailMinutes] =
     MAIL_DATE_TIME.exec(text) ?? []
   if (year !== undefined) {
-    const number = String(MONTHS.indexOf(month) + 1).padStart(2, '0')
+    const number = String(months.indexOf(month) + 1).padStart(2, '0')
     const zone = mailHours === undefined ? ZONES[zoneName] : `${mailHours}:${mailMinutes}`
     return dateTimeMs(`${year}-${number}-${mailDay.padStart(2, '0')}T${mailTime}${zone}`)
   }

@@ -12,7 +12,7 @@ const Consent = lazyPage(
 
 /** Wherever the person is, the assistant's question about this computer finds them. The chat's page asks by itself. */
 export const ControlQuestion = () => {
-  const control = desktopBridge()?.computerControl
+  const control = desktopBridge().computerControl
   const { pathname } = useLocation()
   const [request, setRequest] = useState<ConsentRequest | null>(null)
   const lastPress = useRef<AnswerPress | null>(null)

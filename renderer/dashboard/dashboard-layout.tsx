@@ -2,16 +2,14 @@ import { useMemo } from 'react'
 import { noRights } from '../../shared/area-access.ts'
 import type { DashboardSnapshot } from '../../shared/dashboard.ts'
 import type { RendererSession } from '../../shared/session.ts'
-import { formatDashboardMoney, resolveCurrency } from '../kit/index.ts'
+import { formatDashboardMoney, previousPeriodLabel, resolveCurrency, selectedPeriodLabel } from '../kit/index.ts'
 import {
   FiguresScope,
   locationLabel,
-  previousPeriodLabel,
   releaseCapabilitiesForBackend,
   releaseExpenseAccess,
   releasePurchaseAccess,
   releaseSalesAccess,
-  selectedPeriodLabel,
 } from '../shell/index.ts'
 import { formatCompactMoney, percent } from './amounts.ts'
 import { CashflowPanel, type CashflowView } from './cashflow-panel.tsx'

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { dashboardPulseGranularity } from '../../shared/dashboard-arithmetic.ts'
-import { presetRange, previousPeriodLabel, selectedPeriodLabel } from '../shell/index.ts'
+import { previousPeriodLabel, selectedPeriodLabel } from '../kit/index.ts'
+import { presetRange } from '../shell/index.ts'
 import { axisLabels } from './periods.ts'
 
 const zone = process.env.TZ

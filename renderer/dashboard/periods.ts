@@ -2,7 +2,7 @@
 
 import type { DashboardSnapshot } from '../../shared/dashboard.ts'
 import { dashboardPulseGranularity, type PulseGranularity } from '../../shared/dashboard-arithmetic.ts'
-import { months } from '../shell/index.ts'
+import { months } from '../../shared/plain-checks.ts'
 
 const cadences: Record<PulseGranularity, string> = { hour: 'Hourly', day: 'Daily', month: 'Monthly', year: 'Yearly' }
 

@@ -1,9 +1,9 @@
 import type { RendererSession } from '../../shared/session.ts'
+import { selectedPeriodLabel } from '../kit/index.ts'
 import { useAppStore } from './app-store.ts'
 import { warehouseScopeOptions } from './business-locations.ts'
 import styles from './figures-scope.module.css'
 import { isoDay, type WorkspaceFilters } from './filters.ts'
-import { selectedPeriodLabel } from './period-labels.ts'
 
 /** What a chosen location is called, whatever the filters hold of it. */
 export const locationLabel = (value: string | undefined, session: RendererSession | null): string | undefined =>

@@ -40,7 +40,6 @@ export { NATIVE_MAIL_SENTENCES, nativeMailReason } from './mail-failures.ts'
 export * from './names.ts'
 export { afterOwnChanges, isReadForOwnChange } from './own-events.ts'
 export { idOfSegment, isWithin, pathSegment } from './paths.ts'
-export * from './period-labels.ts'
 export { usePeriodOfToday } from './period-of-today.ts'
 export {
   emptyQueryCache,

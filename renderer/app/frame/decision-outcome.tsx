@@ -11,10 +11,9 @@ const APPROVALS = '/native-approvals'
 export const DecisionOutcome = () => {
   const { pathname: path } = useLocation()
   const [outcome, setOutcome] = useState<ApprovalReviewState | null>(null)
-  const reviews = desktopBridge()?.approvalManual
+  const reviews = desktopBridge().approvalManual
 
   useEffect(() => {
-    if (!reviews) return
     let sent = ''
     return reviews.onEvent(event => {
       if (event.type !== 'state') return

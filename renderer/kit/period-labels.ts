@@ -1,8 +1,7 @@
 // What a period and the one before it are called. Days are midnights in UTC, so that changes of the clocks don't count.
 
 import { DAY_MS, startOfDay } from '../../shared/dashboard-arithmetic.ts'
-
-export const months = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+import { months } from '../../shared/plain-checks.ts'
 
 const partsOf = (time: number) => {
   const date = new Date(time)
