@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { MAX_APPROVAL_REASON_CHARACTERS } from '../../shared/approvals.ts'
+import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import { errorText } from '../core/index.ts'
 import { type ApiClient, UnknownOutcomeError } from '../gateway/index.ts'
 import { approvalPreferenceScope, type DesktopSession } from '../identity/index.ts'
@@ -24,7 +25,6 @@ import { approvalDigest, approvalUuid, isWithin, unsupportedApprovalText } from 
 export const approvalKinds = ['workflow', 'expense', 'leave', 'ai_action'] as const
 type ApprovalKind = (typeof approvalKinds)[number]
 
-const METHODS = '/api/method/orvanta.desktop_api.'
 const PAGE_SIZE = 20
 
 type SiteClient = Pick<ApiClient, 'configure' | 'request'>
@@ -194,7 +194,7 @@ export class NativeApprovalConnection {
   private async sendDecision(body: Record<string, unknown>): Promise<unknown> {
     this.renew()
     try {
-      return await this.client.request({ method: 'POST', path: `${METHODS}decide_approval`, body })
+      return await this.client.request({ method: 'POST', path: desktopApiPath('decide_approval'), body })
     } catch (cause) {
       if (cause instanceof UnknownOutcomeError) throw cause
       throw new DecisionRefusedError(errorText(cause), { cause })
@@ -221,7 +221,7 @@ export class NativeApprovalConnection {
   ): Promise<T> {
     this.assertCurrent()
     this.renew()
-    const path = `${METHODS}${name}`
+    const path = desktopApiPath(name)
     const answer = await this.client.request(
       method === 'GET' ? { method, path, params: members } : { method, path, body: members },
     )

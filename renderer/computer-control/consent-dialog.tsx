@@ -3,6 +3,7 @@ import { Fragment, type ReactNode, type RefObject, useCallback, useEffect, useRe
 import type { ConsentRequest } from '../../shared/computer-control/records.ts'
 import type { ConsentDecision } from '../../shared/computer-control/tools.ts'
 import { consentCopy } from '../../shared/computer-control/words.ts'
+import { CLICKED_AGAIN_MS } from '../../shared/reading-time.ts'
 import { Button, type ButtonProps, messageOf, Notice, QuestionDialog } from '../kit/index.ts'
 import styles from './consent-dialog.module.css'
 import { useHasStood } from './has-stood.ts'
@@ -23,8 +24,7 @@ export interface AnswerPress {
   at: number
 }
 
-/** Whoever has just clicked may click there once more. */
-const JUST_NOW_MS = 10_000
+/** In pixels. */
 const AROUND = 16
 
 /** Asks the person before the assistant does something on this computer. Without an answer nothing happens. */
@@ -46,7 +46,7 @@ export const VynAiComputerControlConsent = ({
   const keepClear = useCallback(
     (button: HTMLButtonElement | null) => {
       const press = lastPress.current
-      if (!button || !press || performance.now() - press.at > JUST_NOW_MS) return
+      if (!button || !press || performance.now() - press.at > CLICKED_AGAIN_MS) return
       const { left, right, top, bottom } = button.getBoundingClientRect()
       const isBeside = press.x < left - AROUND || press.x > right + AROUND
       if (!isBeside && press.y >= top - AROUND && press.y <= bottom + AROUND) setLift(bottom - top + 2 * AROUND)

@@ -1,8 +1,5 @@
 import { useEffect, useState } from 'react'
-import { READING_MS } from '../../shared/reading-time.ts'
-
-/** The application counts for itself, from the moment at which it hears of a press. */
-const WAITED_MS = READING_MS + 100
+import { PRESSABLE_AFTER_MS } from '../../shared/reading-time.ts'
 
 /**
  * Whether the question has been in view for long enough to be read. Whatever is pressed before begins that time anew,
@@ -20,7 +17,7 @@ export const useHasStood = (): boolean => {
     let timer = 0
     const wait = () => {
       window.clearTimeout(timer)
-      timer = window.setTimeout(() => setHasStood(true), WAITED_MS)
+      timer = window.setTimeout(() => setHasStood(true), PRESSABLE_AFTER_MS)
     }
     wait()
     const presses = ['focus', 'pointerdown', 'click', 'keydown'] as const

@@ -2,6 +2,7 @@
 // told by its type, and neither is ever taken for the other.
 
 import { type DragEvent, useState } from 'react'
+import { dragLeaves } from '../kit/index.ts'
 
 const ROW_DRAG_TYPE = 'application/x-orvanta-file'
 
@@ -12,9 +13,6 @@ const foldersIn = ({ dataTransfer }: DragEvent): string[] =>
   [...(dataTransfer.items ?? [])]
     .map(item => item.webkitGetAsEntry())
     .flatMap(entry => (entry?.isDirectory ? [entry.name] : []))
-
-const leaves = ({ currentTarget, relatedTarget }: DragEvent): boolean =>
-  !(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))
 
 export const useFileDrops = ({
   canWrite,
@@ -48,7 +46,7 @@ export const useFileDrops = ({
         setDropTarget(path)
       },
       onDragLeave: (event: DragEvent) => {
-        if (leaves(event)) setDropTarget(null)
+        if (dragLeaves(event)) setDropTarget(null)
       },
       onDrop: (event: DragEvent) => {
         if (!isRowDrag(event)) return
@@ -65,7 +63,7 @@ export const useFileDrops = ({
         setDropActive(true)
       },
       onDragLeave: (event: DragEvent) => {
-        if (leaves(event)) setDropActive(false)
+        if (dragLeaves(event)) setDropActive(false)
       },
       onDrop: (event: DragEvent) => {
         if (isRowDrag(event)) return

@@ -34,6 +34,7 @@ export {
   timeLabel,
 } from './date-labels.ts'
 export { ConfirmDialog, Dialog, QuestionDialog, WindowLayer } from './dialog.tsx'
+export { dragLeaves } from './drag-leaves.ts'
 export { endlessWordLook } from './endless-words.ts'
 export { ErrorBoundary } from './error-boundary.tsx'
 export { failureKind, isRefusal, messageOf } from './failure-message.ts'

@@ -9,6 +9,7 @@ import type { RecordDetail } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import type { PdfSelection } from '../invoices/index.ts'
 import {
+  changeRecord,
   deleteContact,
   deleteProduct,
   deleteRecord,
@@ -149,13 +150,7 @@ export const useRecordActions = (props: RecordDetailProps) => {
     places: allowedBy('since'),
     print,
     remove: (name: keyof typeof deletes) =>
-      void run(name, () =>
-        deletes[name]().catch(failure => {
-          // It may have been done all the same, now or by an earlier try whose answer was lost.
-          void refreshAfter(client, deletedFrom[name])
-          throw failure
-        }),
-      ),
+      void run(name, () => changeRecord(client, deletedFrom[name], deletes[name])),
     /** What may be done couldn't be found out. */
     unknown: {
       product: forProducts && product.failed ? product.query : null,

@@ -28,6 +28,7 @@ export { NameCell, StackedCell } from './list-cells.tsx'
 export { knownOption, OptionsSheet } from './options-sheet.tsx'
 export { EXPORT_LIMIT, readAllPages } from './read-all-pages.ts'
 export {
+  changeRecord,
   deleteContact,
   deleteProduct,
   deleteRecord,

@@ -82,6 +82,20 @@ export const archiveRecord = async (
   }
 }
 
+/** After a failure too, what shows such records is read again: the change may have been made all the same. */
+export const changeRecord = async (
+  client: QueryClient,
+  kind: Parameters<typeof refreshAfter>[1],
+  change: () => Promise<void>,
+): Promise<void> => {
+  try {
+    await change()
+  } catch (failure) {
+    void refreshAfter(client, kind)
+    throw failure
+  }
+}
+
 /** After a contact was deleted or archived. */
 export const refreshAfterContactDelete = (client: QueryClient, kind: ContactKind, name: string): void =>
   void refreshAfter(client, 'contacts', [
@@ -112,11 +126,7 @@ export const useRecordChanges = (onDone: () => void) => {
     if (running) return
     setOperation(name)
     void run(async () => {
-      await work().catch(failure => {
-        // It may have been done all the same, now or by an earlier try whose answer was lost.
-        void refreshAfter(client, scope)
-        throw failure
-      })
+      await changeRecord(client, scope, work)
       // Before the cache forgets it: nothing may read a record again that is gone.
       flushSync(onDone)
       refresh()

@@ -1,5 +1,5 @@
 import { bannerText, type ConsentRequest, consentCopy } from '../../../shared/computer-control/index.ts'
-import { READING_MS } from '../../../shared/reading-time.ts'
+import { PRESSABLE_AFTER_MS } from '../../../shared/reading-time.ts'
 import { escapeXml } from '../../core/index.ts'
 
 export const BANNER_STOP_URL = 'orvanta-computer-control:stop'
@@ -39,7 +39,7 @@ const page = (content: string): string => `<!doctype html>
     font-weight: 400;
   }
   .question div { flex: none; display: flex; gap: 14px }
-  .allow { animation: unread ${READING_MS + 100}ms }
+  .allow { animation: unread ${PRESSABLE_AFTER_MS}ms }
   @keyframes unread { from, 99% { opacity: .45; pointer-events: none } }
   @keyframes pulse {
     from { box-shadow: 0 0 0 4px rgb(255 255 255 / .45) }

@@ -4,6 +4,7 @@ import {
   type ConsentRequest,
   normalizeConsentDecision,
 } from '../../../shared/computer-control/index.ts'
+import { CLICKED_AGAIN_MS } from '../../../shared/reading-time.ts'
 import { type Clock, Presses } from '../../core/index.ts'
 import { BANNER_CONSENT_URL_PREFIX, BANNER_STOP_URL, bannerPage, consentPage } from './banner-page.ts'
 
@@ -24,9 +25,6 @@ export const parseBannerNavigation = (link: string): BannerNavigation | null => 
     return null
   }
 }
-
-/** Whoever has just clicked may click there once more. */
-const JUST_NOW_MS = 10_000
 
 interface BannerOptions {
   clock: Clock
@@ -59,7 +57,7 @@ export class BannerWindow {
     const { clock } = this.options
     if (this.mode !== 'consent' || this.question.id !== request.id) {
       // Nothing that allows something comes up where the one before was answered.
-      const turned = this.answered.below && clock.now() - this.answered.at < JUST_NOW_MS
+      const turned = this.answered.below && clock.now() - this.answered.at < CLICKED_AGAIN_MS
       this.question = { id: request.id, since: Number.POSITIVE_INFINITY, turned }
     }
     this.mode = 'consent'

@@ -1,10 +1,8 @@
 import { type DragEvent, useCallback, useRef, useState } from 'react'
+import { dragLeaves } from '../../kit/index.ts'
 
 /** A project, or null for the chats outside all projects. */
 type DropTarget = number | null
-
-const leaves = ({ currentTarget, relatedTarget }: DragEvent): boolean =>
-  !(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))
 
 /** Chats are dragged onto projects, and out of them. */
 export const useChatDrags = (onMove: (chatId: number, target: DropTarget) => void) => {
@@ -40,7 +38,7 @@ export const useChatDrags = (onMove: (chatId: number, target: DropTarget) => voi
       onDragEnter: accept(target),
       onDragOver: accept(target),
       onDragLeave: (event: DragEvent) => {
-        if (leaves(event)) setOver(current => (current?.target === target ? null : current))
+        if (dragLeaves(event)) setOver(current => (current?.target === target ? null : current))
       },
       onDrop: (event: DragEvent) => {
         event.preventDefault()
