@@ -57,7 +57,7 @@ export const useOpenedTargets = (
   reviewDocument: (target: DocumentReviewTarget, session: RendererSession) => void,
 ): void => {
   useEffect(() => {
-    if (session?.backend !== 'erpnext' || !approvalInbox) return
+    if (session?.backend !== 'erpnext') return
     return watchTarget(
       approvalInbox.onNavigate,
       approvalInbox.takeNavigation,
@@ -67,7 +67,7 @@ export const useOpenedTargets = (
   }, [approvalInbox, session])
 
   useEffect(() => {
-    if (!session || !vynAi?.takeDocumentNavigation || !vynAi.onDocumentNavigate) return
+    if (!session) return
     return watchTarget(
       vynAi.onDocumentNavigate,
       vynAi.takeDocumentNavigation,
@@ -80,7 +80,7 @@ export const useOpenedTargets = (
   }, [vynAi, session, reviewDocument])
 
   useEffect(() => {
-    if (!session || !backgroundAi) return
+    if (!session) return
     return watchTarget(
       backgroundAi.onNavigate,
       backgroundAi.takeNavigation,

@@ -62,8 +62,8 @@ export const VynAiPage = ({
     else conversation.change({ pendingCaret: conversation.get().draft.length })
   }
   const silence = () => {
-    pageVoice?.readAloud.stop()
-    pageVoice?.voice.stopNote()
+    pageVoice.readAloud.stop()
+    pageVoice.voice.stopNote()
   }
   const openProject = (projectId: number) => {
     // The conversation by voice and what is read aloud would go on behind the project.

@@ -80,12 +80,11 @@ const EmailForm = ({
     event.preventDefault()
     if (disabled || isSaved) return
     void run(async () => {
-      const communications = desktopBridge().communications
-      if (!communications || !accountKey || !typed.recipient || !typed.subject || !typed.message) {
+      if (!accountKey || !typed.recipient || !typed.subject || !typed.message) {
         throw new Error('Complete the email account, recipient, subject and message.')
       }
       if (operation.current.signature !== signature) operation.current = { signature, key: crypto.randomUUID() }
-      const saved = await communications.draftDocumentEmail({
+      const saved = await desktopBridge().communications.draftDocumentEmail({
         doctype,
         name,
         previewId: preview.previewId,
