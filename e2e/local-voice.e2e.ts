@@ -63,7 +63,7 @@ it('downloads a voice, speaks, listens, and survives a damaged model', async () 
         (failure: Error) => failure.message,
       ),
     )
-  // The engine gives up on the one, and with the other it never ends a sentence.
+  // With a damaged voice.onnx the engine ends; with damaged tokens.txt it never ends a sentence.
   for (const file of ['voice.onnx', 'tokens.txt']) {
     await application.restart()
     writeFileSync(join(folder, file), 'damaged')

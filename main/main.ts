@@ -18,7 +18,7 @@ const applicationRoot = resolve(import.meta.dirname, '../..')
 const { version } = JSON.parse(readFileSync(join(applicationRoot, 'package.json'), 'utf8')) as { version: string }
 
 const packageFile = process.env[settings.packageVariable]
-// Of this start alone: what we start is no package, or names itself.
+// It tells of this process alone: the programs that are started from here must not take themselves for the package.
 delete process.env[settings.packageVariable]
 
 const start = async (): Promise<void> => {

@@ -134,7 +134,7 @@ export const serveApprovals = (requests: Requests, options: ApprovalRequestsOpti
       'approvalInboxConfigure',
       unread,
       input => inbox.configure(input),
-      // Those open the microphone by themselves.
+      // Automatic prompts open the microphone by themselves.
       input => (fields(input).automaticSpokenPrompts === true ? 'recently' : null),
     ),
     serve('approvalInboxRefresh', noInput, () => inbox.refresh()),

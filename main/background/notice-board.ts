@@ -58,7 +58,7 @@ export class NoticeBoard {
     })
   }
 
-  /** False when none was there. */
+  /** False when no notification with this tag was standing. */
   dismiss(tag: string): boolean {
     const take = this.standing.get(tag)
     this.standing.delete(tag)

@@ -110,7 +110,7 @@ export const registerComputerControlIpc = (
       ...fromMainWindow,
       byPerson({ id, decision }) {
         const { consent } = service.snapshot()
-        // Whoever is too late learns that instead.
+        // A question that doesn't wait any more needs no press: the answer to it fails with the reason.
         if (decision === 'deny' || consent?.id !== id) return null
         return { since: Date.parse(consent.requested_at), read: true }
       },

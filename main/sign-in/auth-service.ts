@@ -206,7 +206,7 @@ export class AuthService {
     return session.backend === 'vyn' ? this.refresh(session) : this.enterprise.refreshProof(session)
   }
 
-  /** The same by a new exchange, however long the old proof would still last. */
+  /** The session with a proof from a new exchange, however long the old one would still last. */
   renewVynAiProofByExchange(session: DesktopSession): Promise<DesktopSession> {
     return session.backend === 'vyn' ? this.refresh(session) : this.enterprise.exchangeProof(session)
   }

@@ -5,7 +5,7 @@ import type { SynthesizedSpeech, SynthesizerPaths } from './protocol.ts'
 export class Speaker {
   private voice: InstanceType<typeof engine.OfflineTts> | null = null
   private turn: Promise<unknown> = Promise.resolve()
-  /** Of utterances that wait or are being spoken. */
+  /** The ids of the utterances that wait or are being spoken. */
   private readonly wanted = new Set<string>()
 
   load({ model, tokens, dataDir }: SynthesizerPaths): Promise<{ sampleRate: number }> {

@@ -1,2 +1,2 @@
-// Loaded when the assistant asks: by its feature's door everything else of that would come along.
+// A file of its own, so that the question is loaded when the assistant asks, and without the rest of its feature.
 export { VynAiComputerControlConsent } from '../computer-control/index.ts'

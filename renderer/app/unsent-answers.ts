@@ -11,10 +11,10 @@ export const useUnsentAnswers = (
   backgroundAi: OrvantaBridge['backgroundAi'],
   session: RendererSession | null,
 ): void => {
-  /** Those that the chats have. A renewed session finds them there. */
+  /** The answers that the chats have already: a renewed session doesn't hand them over again. */
   const handed = useRef(new Map<string, UnsentAnswer>())
   useEffect(() => {
-    if (!session || !backgroundAi) return
+    if (!session) return
     const follow = async ({ unsentAnswers }: Pick<BackgroundAiStatus, 'unsentAnswers'>) => {
       const names = unsentAnswers.map(nameOf)
       const fresh = unsentAnswers.filter(answer => !handed.current.has(nameOf(answer)))

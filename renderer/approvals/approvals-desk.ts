@@ -142,7 +142,7 @@ export class ApprovalsDesk {
       try {
         await this.bridge.approvalManual.recover({ recoveryId })
       } finally {
-        // The list may be an old one: the next try needs that of now.
+        // The list may be out of date: the next try needs the newest.
         await this.renewRecoveries()
       }
     })

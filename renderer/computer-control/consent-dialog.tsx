@@ -24,7 +24,7 @@ export interface AnswerPress {
   at: number
 }
 
-/** In pixels. */
+/** So many pixels beside a button still count as on it. */
 const AROUND = 16
 
 /** Asks the person before the assistant does something on this computer. Without an answer nothing happens. */

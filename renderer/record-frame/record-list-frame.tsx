@@ -65,7 +65,7 @@ interface RecordListFrameProps<Row extends Listed> {
   /** Nothing else names the page. */
   isPage?: boolean
   description?: ReactNode
-  /** In its place: how many records there are, which nobody knows before an answer. */
+  /** In place of the description: how many records there are. Empty until there is an answer. */
   count?: string
   /** At the right of the title: the search, then the main action. */
   actions?: ReactNode

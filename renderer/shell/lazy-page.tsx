@@ -12,7 +12,8 @@ export const lazyPage = <Props extends object>(
 ): ComponentType<Props> & { preload(): Promise<void> } => {
   // A record that opens over its list changes the path, but nothing that the list was given.
   let Page: MemoExoticComponent<ComponentType<Props>> | undefined
-  // Once also for several who ask at the same time: another one in its place would begin anew on the screen.
+  // Once, also for several who ask at the same time: a second copy would take the first one's place on the screen, and
+  // what was open there would begin anew.
   const preload = once(async () => {
     // biome-ignore lint/correctness/noComponentHookFactories: made once, like the page itself
     Page = memo(await load())

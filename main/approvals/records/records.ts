@@ -40,7 +40,7 @@ const amount = z
   ])
   .optional()
 
-/** What decides which of the two refusals an answer gets comes first. */
+/** The part of a request that is checked first: an answer that fails here is refused with another sentence. */
 const requestHead = z.object({
   scope: z.object({ site: text(255), company: textOrEmpty(255).nullable() }),
   summary: z.object({

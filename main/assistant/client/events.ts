@@ -69,7 +69,7 @@ export const eventMethods = (transport: AssistantTransport) => ({
       page.events.length <= asked.limit
     if (!page || !isAnswer) return refuse('Vyn returned an invalid event replay page.', true)
     const business = businessOf(session)
-    // Its two ids are equal, or it would be no snapshot.
+    // The snapshot's other id of the business was found equal when it was read.
     if (page.snapshot && business > 0 && page.snapshot.tenant_id !== business)
       return refuse('Vyn returned an invalid event replay identity.', true)
     if (!followEachOther(page, business)) return refuse('Vyn returned an invalid event replay sequence.', true)

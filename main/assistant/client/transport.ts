@@ -32,12 +32,12 @@ interface AssistantCall {
 }
 
 interface Creation<T> {
-  /** All that tells this record from another one. */
+  /** All that tells this record from others: the same input asks for the same record. */
   input: unknown
-  /** The same request each time, to the last byte. */
+  /** Makes the request. For one key it is the same each time, to the last byte. */
   write: (key: string) => Pick<AssistantCall, 'body' | 'timeout'>
   read: (answer: unknown) => T
-  /** Of a caller that keeps its own. */
+  /** The key of a caller that keeps one of its own for this record. */
   givenKey?: string
   /** For the log. */
   name?: string

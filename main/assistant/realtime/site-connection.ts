@@ -42,7 +42,7 @@ export const connectEnterprise = (
       transports: ['websocket'],
       upgrade: false,
       forceNew: true,
-      // Its type is that of browsers, where there are none.
+      // The library types this option for browsers, which have no agents.
       ...(agent && { agent: agent as unknown as string }),
       reconnectionAttempts: ENTERPRISE_RETRY_LIMIT,
       reconnectionDelay: RETRY_BASE_MS,

@@ -51,7 +51,7 @@ interface BackgroundAiServiceOptions {
   show(binding: ClarificationBinding, question: BackgroundClarification): Promise<void>
   /** In the question's place: tells where its answer is. */
   showUnsent(binding: ClarificationBinding, answer: string): Promise<void>
-  /** False when it doesn't stand there any more. */
+  /** Takes a notification away. False when it doesn't stand there any more. */
   dismiss(tag: string): boolean
   navigate(target: BackgroundAiNavigation): void
   clock: Clock
@@ -593,7 +593,7 @@ export class BackgroundAiService {
     return this.dismissAll(this.data.notifications.filter(({ tag }) => !this.unsent.has(tag)))
   }
 
-  /** What stood there is shown again once the work goes on. Answers whether anything did. */
+  /** Takes notifications away until the work goes on. Answers whether any stood there. */
   private dismissAll(bindings = this.data.notifications): boolean {
     const dismissed = bindings.filter(({ tag }) => this.options.dismiss(tag))
     for (const binding of dismissed) delete binding.presentedAt

@@ -5,7 +5,7 @@ import { dateTimeMs } from '../../../shared/plain-checks.ts'
 import { type Clock, errorText, type Log } from '../../core/index.ts'
 import { Stopped } from './endings.ts'
 
-/** Before more is asked for that nobody has announced. */
+/** The pause between two claims when no event has announced the second. */
 const PAUSE_MS = 1_000
 /** How many actions are remembered, to know those that the service gives out again. */
 const MOST_KNOWN = 1_000
@@ -111,7 +111,7 @@ export class ClaimLoop {
         const isNew = this.learn(`${action.id} ${owner}`)
         const isOver = isExpired(action, clock)
         if (isNew && !isOver) mayHaveMore = actions.length === COMPUTER_CONTROL_MAX_CLAIM
-        // Its end was written down when it came first.
+        // That this action had expired was written down when it first came.
         if (isOver && !isNew) continue
         const claimed = { action, owner, stop: new AbortController() }
         batch.push(claimed)
@@ -124,7 +124,7 @@ export class ClaimLoop {
       return null
     } finally {
       this.stoppedMeanwhile = null
-      // Stopped meanwhile, it stays so.
+      // Whoever has stopped the claims meanwhile has the last word.
       this.goesOn &&= mayHaveMore
     }
   }

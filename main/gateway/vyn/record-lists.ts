@@ -17,7 +17,7 @@ interface Kept {
   given: Set<unknown>
 }
 
-/** What somebody goes to and fro between. */
+/** As many lists as somebody goes to and fro between. */
 const KEPT_LISTS = 4
 
 /** The lists of one session, whose service gives them a hundred records at a time. */

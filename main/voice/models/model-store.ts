@@ -217,7 +217,7 @@ export class VoiceModelStore {
     this.activities.set(id, { phase: 'downloading', progress: 0 })
     const work = async () => {
       await report()
-      // Both would write to the same places.
+      // Two installations of one model would write to the same files.
       await running?.done.catch(() => false)
       return this.install(id, report, stop.signal)
     }

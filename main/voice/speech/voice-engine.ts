@@ -39,7 +39,7 @@ interface VoiceEngineOptions {
 }
 
 interface Waiting {
-  /** What it is waited for. */
+  /** The command whose answer is awaited. */
   type: VoiceCommand['type']
   resolve(result: unknown): void
   reject(failure: Error): void
@@ -224,7 +224,7 @@ export class VoiceEngine {
   }
 
   private crashed(reason: string, byItself = false): void {
-    // It does one thing after the other: the first is what it ended at.
+    // The process carries out one command after the other: the first that has no answer is the one it ended at.
     const [first] = this.waiting
     if (byItself && first?.[1].type === 'tts:load') this.take(first[0])?.reject(new UnusableModel(STOPPED))
     // After an error of the line to it, it may still run.

@@ -154,7 +154,7 @@ export class Conversation implements PageMessages {
     } else if (message[0] === 'microphoneClosed') this.heardEnough()
   }
 
-  /** One of those that listen doesn't any more. */
+  /** The page has closed one of its microphones. With the last one its permission to listen ends. */
   private heardEnough(): void {
     if (this.listening > 0 && --this.listening === 0) this.requested.microphone(false).catch(() => undefined) // The browser has gone.
   }

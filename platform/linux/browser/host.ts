@@ -142,7 +142,7 @@ export class BrowserHost {
     const { profile } = this
     if (!this.running) {
       await endOrphan(profile)
-      // It may have been killed, or been left by a version that kept them.
+      // The browser before this one may have been killed before its notes of pages were removed.
       forgetPages(profile)
       removeSocket(profile)
     }

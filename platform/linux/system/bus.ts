@@ -164,7 +164,7 @@ export class Bus {
     const library = await import('@jellybrick/dbus-next')
     const bus = library.sessionBus({ busAddress: address })
     const failures: EventEmitter = bus as unknown as EventEmitter
-    // Each signal that is waited for has two.
+    // Each signal that somebody waits for takes two listeners: the usual limit would warn of a leak.
     failures.setMaxListeners(0)
     const send = bus.send.bind(bus)
     bus.send = message => {

@@ -40,7 +40,7 @@ export class DesktopPower implements Power {
     suspend: new Listeners(),
     resume: new Listeners(),
   }
-  /** The sources that say so now. */
+  /** The sources that say now that the screen is locked. */
   private readonly lockedBy = new Set<string>()
   /** Whether any source has told of the lock. */
   private told = false

@@ -73,7 +73,7 @@ export const usePageFocus = (page: RefObject<HTMLElement | null>, path: string):
     const timer = window.setTimeout(() => {
       const focused = document.activeElement
       if (page.current?.contains(focused) || focused?.closest(`${OPEN_LAYERS}, [aria-expanded=true]`)) return
-      // Somebody has gone on meanwhile, rather than a layer given the focus back.
+      // The user has moved the focus meanwhile. From a layer that closes it moves by itself, which doesn't count.
       if (!isFocusLost() && focused !== origin && !origin?.closest(LAYERS)) return
       placeIn(page.current)?.focus({ preventScroll: true })
     }, MOMENT_MS)

@@ -9,7 +9,7 @@ import { applyVynAiConnectionEvent } from './connected-accounts.ts'
 export interface VynAiConnectionsState extends VynAiConnectionList {
   /** Until the first reading has ended, well or not. */
   loading: boolean
-  /** There is an answer. */
+  /** The accounts have been read. */
   loaded: boolean
   /** Of the last reading; what was read before stays. */
   error: string

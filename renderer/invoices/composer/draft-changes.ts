@@ -24,7 +24,7 @@ export const useDraftChanges = (id: string) => {
     try {
       return (await updateInvoice(id, version, sentInvoice(form, true))).id
     } catch (failure) {
-      // Whoever can't read it either learns what went wrong with the save.
+      // When the draft can't be read either, the failure of the save is what the user is told.
       const stored = await readInvoiceDraft(id).catch(() => undefined)
       if (!stored || stored.modified === version) {
         unanswered.current.push(form)

@@ -69,7 +69,7 @@ export const useStatusChange = (
   const [open, setOpen] = useState<Move & { readAt: number; pages: number }>()
   const pages = data?.pages ?? []
   if (open && dataUpdatedAt !== open.readAt) {
-    // More of its tasks say nothing of those that were there.
+    // A further page of tasks doesn't tell what became of the move: only reading the known pages again does.
     const isRead = pages.length <= open.pages
     setOpen(isRead ? undefined : { ...open, readAt: dataUpdatedAt, pages: pages.length })
     if (isRead) setProblem(outcomeOf(open, pages))
@@ -86,7 +86,7 @@ export const useStatusChange = (
         try {
           await writeBusiness('set_project_task_status', { project, name: task.id, status, modified: task.modified })
         } catch (reason) {
-          // Without an answer there are only words about reading.
+          // The sentence for a missing answer speaks of loading data, not of a move.
           const told = failureKind(reason) === 'unavailable' ? null : reason
           failure = messageOf(told, 'The task status could not be updated.')
         }

@@ -6,7 +6,7 @@ export interface AvatarConnectionCallbacks {
   sendOffer: (clientSdp: string) => Promise<void>
   /** From 0 to 1, read when its sound begins. */
   volume?: () => number
-  /** It begins or ends to be heard. */
+  /** The avatar begins or ends to be heard. */
   onPlaybackChanged?: (playing: boolean) => void
   onStream: (stream: MediaStream | null) => void
   onState: (state: 'connecting' | 'ready' | 'unavailable') => void
