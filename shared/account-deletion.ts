@@ -2,6 +2,9 @@
 
 import type { BrowserProvider } from './session.ts'
 
+/** The most that may be typed, in UTF-16 units. */
+export const accountDeletionLimits = { confirmation: 500, reason: 500, password: 1_024 } as const
+
 /** The user's account alone, or with the whole business. */
 type AccountDeletionScope = 'individual' | 'business'
 

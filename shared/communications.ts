@@ -100,6 +100,9 @@ export interface CommunicationHistoryQuery {
   cursor?: string
 }
 
+/** The most that the texts of such an e-mail may have, in UTF-16 units. */
+export const documentEmailLimits = { recipient: 254, subject: 400, message: 20_000 } as const
+
 /** An e-mail about an invoice, with the previewed PDF attached. It is saved in the Outbox, not sent. */
 export interface DocumentEmailDraftRequest {
   doctype: InvoiceDoctype

@@ -10,10 +10,11 @@ import {
   isNonBlankText,
   isRecord,
 } from '../../shared/checks.ts'
-import type {
-  CommunicationHistoryQuery,
-  CommunicationTarget,
-  DocumentEmailDraftRequest,
+import {
+  type CommunicationHistoryQuery,
+  type CommunicationTarget,
+  type DocumentEmailDraftRequest,
+  documentEmailLimits,
 } from '../../shared/communications.ts'
 import { contactKinds } from '../../shared/contact-access.ts'
 import { VYN_AI_IDEMPOTENCY_KEY } from '../assistant/index.ts'
@@ -60,9 +61,6 @@ export const readHistoryQuery = (value: unknown): CommunicationHistoryQuery => {
 
 const INCOMPLETE = 'Complete the recipient, subject and message before saving the draft.'
 const RECIPIENT = /^[^\s<>@]+@[^\s<>@]+\.[^\s<>@]+$/
-const LONGEST_RECIPIENT = 254
-const LONGEST_SUBJECT = 400
-const LONGEST_MESSAGE = 20_000
 const LONGEST_KEY = 120
 
 const draftKeys = [
@@ -80,11 +78,11 @@ export const readDraft = (value: unknown): DocumentEmailDraftRequest => {
   const { accountKey, recipient, subject, message, idempotencyKey } = value
   const isComplete =
     isText(accountKey, 190) &&
-    isText(recipient, LONGEST_RECIPIENT) &&
+    isText(recipient, documentEmailLimits.recipient) &&
     RECIPIENT.test(recipient) &&
-    isNonBlankText(subject, LONGEST_SUBJECT) &&
+    isNonBlankText(subject, documentEmailLimits.subject) &&
     !hasControlCharacters(subject) &&
-    isNonBlankText(message, LONGEST_MESSAGE) &&
+    isNonBlankText(message, documentEmailLimits.message) &&
     isText(idempotencyKey, LONGEST_KEY) &&
     VYN_AI_IDEMPOTENCY_KEY.test(idempotencyKey)
   if (!isComplete) return fail(INCOMPLETE)

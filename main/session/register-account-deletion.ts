@@ -1,9 +1,10 @@
-import type {
-  AccountDeletionIdentityCheck,
-  AccountDeletionReauthentication,
-  AccountDeletionResult,
-  AccountDeletionSubmitInput,
-  AccountDeletionWorkflow,
+import {
+  type AccountDeletionIdentityCheck,
+  type AccountDeletionReauthentication,
+  type AccountDeletionResult,
+  type AccountDeletionSubmitInput,
+  type AccountDeletionWorkflow,
+  accountDeletionLimits,
 } from '../../shared/account-deletion.ts'
 import { fields, hasOnlyKeys, isRecord, read, UUID_V4_PATTERN, z } from '../../shared/checks.ts'
 import { KnownFailure } from '../../shared/failures.ts'
@@ -41,8 +42,8 @@ interface AccountDeletionServices {
 
 const submitInput = z.strictObject({
   workflowId: z.string().regex(UUID_V4_PATTERN),
-  confirmation: z.string().min(1).max(500),
-  reason: z.string().max(500).optional(),
+  confirmation: z.string().min(1).max(accountDeletionLimits.confirmation),
+  reason: z.string().max(accountDeletionLimits.reason).optional(),
 })
 
 const readSubmitInput = (input: unknown): AccountDeletionSubmitInput =>
@@ -57,7 +58,7 @@ const readIdentityCheck = (input: unknown): AccountDeletionIdentityCheck => {
     return { method }
   }
   if (!hasOnlyKeys(input, ['method', 'password'])) throw new Error('The password identity check is invalid.')
-  if (typeof password !== 'string' || password === '' || password.length > 1_024)
+  if (typeof password !== 'string' || password === '' || password.length > accountDeletionLimits.password)
     throw new Error('Enter your current Vyn password.')
   return { method, password }
 }

@@ -1,5 +1,6 @@
 import { Send, ShieldCheck, TriangleAlert, Undo2 } from 'lucide-react'
 import { useRef } from 'react'
+import { MAX_REASON_LENGTH } from '../../shared/assistant/limits.ts'
 import { Button, classes, Dialog, Notice, Spinner, TextArea, TextField } from '../kit/index.ts'
 import styles from './decision-dialog.module.css'
 import { confirmationWords, type DecisionKind } from './decisions.ts'
@@ -110,7 +111,7 @@ export const DecisionDialog = ({
                 Reason <small>Optional</small>
               </>
             }
-            maxLength={2_000}
+            maxLength={MAX_REASON_LENGTH}
             placeholder={placeholder}
             disabled={mutating}
             value={reason}

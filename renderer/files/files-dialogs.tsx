@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react'
+import { FILES_MAX_FILE_NAME } from '../../shared/file-names.ts'
 import { ConfirmDialog, FormDialog, TextField, useOneRun } from '../kit/index.ts'
 
 /** Asks for one name. The part before the extension is selected, so that typing leaves the extension alone. */
@@ -42,7 +43,7 @@ export const FilesPromptDialog = ({
           ref={field}
           label={label}
           value={name}
-          maxLength={255}
+          maxLength={FILES_MAX_FILE_NAME}
           disabled={busy}
           autoComplete="off"
           spellCheck={false}

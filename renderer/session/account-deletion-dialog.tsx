@@ -1,11 +1,12 @@
 import { Check, ShieldCheck, Trash2 } from 'lucide-react'
 import { type FormEvent, type ReactNode, useCallback, useEffect, useState } from 'react'
-import type {
-  AccountDeletionIdentityCheck,
-  AccountDeletionPolicy,
-  AccountDeletionReceipt,
-  AccountDeletionResult,
-  AccountDeletionWorkflow,
+import {
+  type AccountDeletionIdentityCheck,
+  type AccountDeletionPolicy,
+  type AccountDeletionReceipt,
+  type AccountDeletionResult,
+  type AccountDeletionWorkflow,
+  accountDeletionLimits,
 } from '../../shared/account-deletion.ts'
 import type { BrowserProvider, RendererSession } from '../../shared/session.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
@@ -164,7 +165,7 @@ export const AccountDeletionDialog = ({ session, onClose, onAccessRevoked }: Acc
                   Type <code className={styles.phrase}>{phrase}</code>
                 </>
               }
-              maxLength={500}
+              maxLength={accountDeletionLimits.confirmation}
               autoComplete="off"
               spellCheck={false}
               autoFocus
@@ -175,9 +176,9 @@ export const AccountDeletionDialog = ({ session, onClose, onAccessRevoked }: Acc
             <TextArea
               label="Reason (optional)"
               rows={3}
-              maxLength={500}
+              maxLength={accountDeletionLimits.reason}
               placeholder="You may tell us why you are leaving."
-              hint={<span className={styles.count}>{reason.length}/500</span>}
+              hint={<span className={styles.count}>{`${reason.length}/${accountDeletionLimits.reason}`}</span>}
               value={reason}
               disabled={busy}
               onChange={event => setReason(event.target.value)}
@@ -253,7 +254,7 @@ const IdentityStep = ({
             label="Current Vyn password"
             type="password"
             autoComplete="current-password"
-            maxLength={1_024}
+            maxLength={accountDeletionLimits.password}
             autoFocus
             value={password}
             disabled={busy}

@@ -19,6 +19,9 @@ export const MAX_PROJECT_NAME_LENGTH = 120
 export const MAX_PROJECT_DESCRIPTION_LENGTH = 2_000
 export const MAX_PROJECT_INSTRUCTIONS_LENGTH = 8_000
 
+/** Of a decision on an automation. */
+export const MAX_REASON_LENGTH = 2_000
+
 export const MAX_MESSAGE_LENGTH = 8_000
 /** Files and folders that one message may refer to. */
 export const VYN_AI_MAX_REFERENCES = 20

@@ -2,6 +2,7 @@ import {
   isVynAiCustomizationChecksum,
   isVynAiCustomizationId,
   MAX_CUSTOMIZATIONS,
+  MAX_REASON_LENGTH,
   type VynAiDeployDecision,
   type VynAiRevisionDecision,
   type VynAiRollbackDecision,
@@ -10,8 +11,6 @@ import { boundedPositiveInteger, exactObject } from '../../../shared/checks.ts'
 import { VYN_AI_IDEMPOTENCY_KEY } from '../client/transport.ts'
 import { fail } from './input.ts'
 import { AssistantCalls, type AssistantRequestServices } from './session.ts'
-
-const MAX_REASON_LENGTH = 2_000
 
 const readTarget = (value: unknown): string =>
   isVynAiCustomizationId(value) ? value.toLowerCase() : fail('That customization is not available.')

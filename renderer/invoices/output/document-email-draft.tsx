@@ -1,5 +1,6 @@
 import { Mail, Save } from 'lucide-react'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { documentEmailLimits } from '../../../shared/communications.ts'
 import type { DocumentPdfSnapshot, DocumentPdfTarget } from '../../../shared/document-pdf.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import { Button, Notice, SelectField, Spinner, TextArea, TextField, useOneRun, useUnsaved } from '../../kit/index.ts'
@@ -131,7 +132,7 @@ const EmailForm = ({
         label="Recipient"
         type="email"
         required
-        maxLength={254}
+        maxLength={documentEmailLimits.recipient}
         value={recipient}
         disabled={fixed}
         onChange={event => setRecipient(event.target.value)}
@@ -139,7 +140,7 @@ const EmailForm = ({
       <TextField
         label="Subject"
         required
-        maxLength={400}
+        maxLength={documentEmailLimits.subject}
         value={subject}
         disabled={fixed}
         onChange={event => setSubject(event.target.value)}
@@ -148,7 +149,7 @@ const EmailForm = ({
         label="Message"
         required
         rows={5}
-        maxLength={20_000}
+        maxLength={documentEmailLimits.message}
         value={message}
         disabled={fixed}
         onChange={event => setMessage(event.target.value)}
