@@ -137,6 +137,7 @@ it('says that a review ended with the focus, and still has its reason', async ()
   await text(application, 'Approval review ended because the window')
   await page.bringToFront()
   await reviewClaim(application)
+  await field(page, 'Reason (optional)').wait()
   expect(await page.$eval('textarea', area => area.value)).toBe('Twice the same taxi.')
 })
 
