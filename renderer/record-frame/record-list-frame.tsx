@@ -97,7 +97,8 @@ export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<
       <RecordListNotice problem={records.problem} />
       {count === undefined && <Told>{resultOf(records)}</Told>}
       <Body {...props} />
-      {pages && (
+      {/* Nobody knows how many pages there are to a list that couldn't be read. */}
+      {pages && !(records.error && pages.current === 1) && (
         <RecordListPagination
           page={pages.current}
           pages={pages.count}
