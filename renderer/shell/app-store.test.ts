@@ -38,11 +38,7 @@ it.each([
     erpnextSession({ permissions: everyPermission.filter(name => name !== 'customers') }),
     { company: 'North Wind', warehouse: 'Main store' },
   ],
-  [
-    'the company withdrawn',
-    erpnextSession({ companies: [{ name: 'South Wind', currency: 'SAR' }] }),
-    { customer: 'Bo' },
-  ],
+  ['the company withdrawn', erpnextSession({ companies: [{ name: 'South Wind', currency: 'SAR' }] }), {}],
   ['another user', erpnextSession({ user: { id: 'bo', email: '', fullName: 'Bo' } }), {}],
   ['another site', erpnextSession({ siteUrl: 'https://south.enterprise.vyn.test' }), {}],
   ['signing out', null, {}],

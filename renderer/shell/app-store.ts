@@ -69,7 +69,7 @@ const scopedFilters = (
   return patched(filters, {
     company,
     warehouse: location && warehouseScopeValue(location, next.backend),
-    customer: next.permissions.includes('customers') ? filters.customer : undefined,
+    customer: company === filters.company && next.permissions.includes('customers') ? filters.customer : undefined,
     shift: next.backend === 'vyn' ? filters.shift : undefined,
   })
 }
