@@ -3,7 +3,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { everythingIsRead, problemsOf } from './accessible.ts'
 import { launchSignedIn, serve, until } from './harness.ts'
-import { button, go, hasFocus, press } from './page-steps.ts'
+import { button, go, hasFocus, press, shows } from './page-steps.ts'
 
 const services = await serve()
 beforeEach(() => services.switches.reset())
@@ -24,6 +24,16 @@ it('keeps the focus in the page: another page has it, and the entry after a dele
 
   await go(page, '/sales/new')
   await hasFocus(page, 'main [role=combobox][aria-expanded=false]')
+
+  // What is pressed over a list can't have it while it is busy.
+  const { book, switches } = services
+  switches.fault({ path: 'orvanta.desktop_api.render_document_pdf', delay: 300 })
+  await go(page, `/sales/${book.sales.find(one => one.companyId === book.companies[0]?.id && !one.draft)?.key}`)
+  const preview = await button(page, 'Preview PDF').waitHandle()
+  await preview.focus()
+  await press(page, 'Enter')
+  await shows(page, 'email drafts use this PDF snapshot')
+  await until('the focus on what was pressed', () => preview.evaluate(found => document.activeElement === found))
 })
 
 it('reads out what is new in a chat, each thing once, and nothing of what it held before', async () => {
