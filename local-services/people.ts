@@ -49,7 +49,6 @@ export const people: readonly Person[] = [
         'sell.update',
         'customer.view',
         'product.view',
-        'documents.manage',
       ],
       locations: 1,
     },
