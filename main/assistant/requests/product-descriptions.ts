@@ -1,10 +1,11 @@
+import { mayOpenArea } from '../../../shared/area-access.ts'
 import { productDescriptionFacts } from '../../../shared/assistant/index.ts'
 import { noInput } from '../../core/index.ts'
 import { type DesktopSession, isSameAccount } from '../../identity/index.ts'
 import { fail } from './input.ts'
 import { AssistantCalls, type AssistantRequestServices } from './session.ts'
 
-const hasInventory = ({ permissions }: DesktopSession): boolean => permissions.includes('inventory')
+const hasInventory = (session: DesktopSession): boolean => mayOpenArea(session, 'inventory')
 
 const assertInventory = (session: DesktopSession): void => {
   if (!hasInventory(session)) fail('Inventory access is required for product suggestions.')
