@@ -48,7 +48,7 @@ export const useReportScope = (): ReportScope => {
 
   const controls = () => {
     if (!shiftFilter) return null
-    if (!company) return <p className={styles.hint}>Choose a business location to filter by shift.</p>
+    if (!company) return <span className={styles.hint}>Choose a business location to filter by shift.</span>
     if (!options?.available || options.shifts.length === 0) return null
     const { shifts, defaultShift } = options
     return (
