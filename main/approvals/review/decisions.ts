@@ -165,6 +165,8 @@ export class ApprovalDecisions {
     await this.forget(attempt)
     this.note(review, 'completed')
     if (!review.isRunning) return
+    // From here on whatever ends the review ends it at once.
+    review.isDeciding = false
     review.state.nativeState = receipt.native_state
     if (review.voice && review.isCurrent)
       review.voice.speak('receipt', completedText(receipt), review.challenge?.review_digest ?? null)

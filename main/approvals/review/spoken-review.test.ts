@@ -158,3 +158,24 @@ it('leaves changes of documents to the screen, and the voice to whoever has it',
   await expect(coordinator.start(request_id, { mode: 'voice' })).rejects.toThrow('Voice is already in use.')
   reviews.audio.release(lease)
 })
+
+const decideAloud = async () => {
+  await begin()
+  listen()
+  voice.hear('approve')
+  await until('confirming')
+  listen()
+  voice.hear('confirm approval')
+  await until('completed')
+}
+
+it.each<[string, () => void]>([
+  ['its voice goes', () => voice.socket.breakOff()],
+  ['the window is left', () => coordinator.invalidate()],
+  ['the person closes it', () => coordinator.dismiss(stateOf(coordinator).viewId)],
+])('is over when %s while the outcome is read aloud', async (_, happens) => {
+  await decideAloud()
+  happens()
+  expect(coordinator.isOpen).toBe(false)
+  expect(reviews.audio.current).toBeNull()
+})
