@@ -39,3 +39,16 @@ it.each<[string, () => void]>([
   expect(close).toHaveBeenCalledOnce()
   expect(microphone.mayOpen()).toBe(false)
 })
+
+it('gives each press its own time', async () => {
+  isPressed.mockReturnValue(true)
+  microphone.mayOpen()
+  audio.release(audio.acquire('local', 'a', () => undefined))
+  close.mockClear()
+  await clock.pass(29_000)
+  expect(microphone.mayOpen()).toBe(true)
+  await clock.pass(29_999)
+  expect(close).not.toHaveBeenCalled()
+  await clock.pass(1)
+  expect(close).toHaveBeenCalledOnce()
+})

@@ -1,3 +1,4 @@
+import type { Stop } from '../../platform/index.ts'
 import type { Clock } from '../core/index.ts'
 import type { AudioSessionArbiter } from './audio-session-arbiter.ts'
 
@@ -18,6 +19,8 @@ interface PageMicrophoneOptions {
  * after it.
  */
 export class PageMicrophone {
+  private stopWaiting: Stop = () => undefined
+
   constructor(private readonly options: PageMicrophoneOptions) {
     options.audio.onFree(options.close)
   }
@@ -26,7 +29,8 @@ export class PageMicrophone {
     const { audio, clock, isPressed, close } = this.options
     if (audio.current) return true
     if (!isPressed()) return false
-    clock.after(BEGINNING_MS, () => {
+    this.stopWaiting()
+    this.stopWaiting = clock.after(BEGINNING_MS, () => {
       if (!audio.current) close()
     })
     return true
