@@ -70,7 +70,8 @@ export class Opening {
     this.store.view = {}
     this.hasFailed = false
     const viewVersion = this.store.get().viewVersion + 1
-    this.parts.transcript.begin(patch.messages ?? [])
+    // What was kept may lack messages before one that was written here: nothing counts as read yet.
+    this.parts.transcript.begin([])
     this.store.set({ messages: [], showSuperseded: false, now: this.parts.clock.now(), ...patch, chatId, viewVersion })
     this.parts.page.onChatSelected(chatId)
   }

@@ -55,6 +55,22 @@ it('reads a chat that was stopped while it opened', async () => {
   expect(conversation.get()).toMatchObject({ chatLoading: false, chatId: 2 })
 })
 
+it('misses no message of a chat that was left before its reply was read, and then stopped while it opened', async () => {
+  const { assistant, conversation, bodies, clock } = await open()
+  assistant.write(1, 'vyn', { body: 'Unread' })
+  // Neither the reading after the message nor that of the next opening comes to its end.
+  let asked = 0
+  assistant.delay = async name => name === 'messages' && asked++ < 2 && held().wait
+  void conversation.send('Mine')
+  await quiet()
+  conversation.startNewChat()
+  void conversation.openChat(1)
+  await conversation.stopGenerating()
+  await clock.pass(250)
+  expect(asked).toBeGreaterThan(2)
+  expect(bodies()).toEqual(assistant.chat(1).messages.map(({ body }) => body))
+})
+
 it('sets aside what stood there when the retry began, not the answer that is already coming', async () => {
   const { assistant, conversation, at } = await open()
   const answer = held()
