@@ -44,7 +44,7 @@ const readLocalFile = async (path: string): Promise<Uint8Array<ArrayBuffer>> => 
 
 /** The files of whoever is signed in. The caller names the session that it has checked. */
 export class FilesService {
-  /** The folders of each Vyn POS account that were moved in part. */
+  /** For each Vyn POS account, the documents of folders that were moved in part. */
   private readonly unfinished = new Map<string, Set<string>>()
 
   constructor(private readonly api: FilesApi) {}

@@ -102,3 +102,17 @@ it('moves the rest of a folder when the first try broke off in the middle', asyn
   await rename()
   expect(folders()).toEqual(['C', 'C/B'])
 })
+
+it('mixes no folder with one that was made after a try that moved nothing', async () => {
+  const { documents, files, folders } = library('A', '')
+  const { updateDocument } = documents
+  documents.updateDocument = async () => {
+    throw new Error('no answer')
+  }
+  const rename = () => files.rename({ name: 'A', fileName: 'C' })
+  await expect(rename()).rejects.toThrow('no answer')
+  documents.updateDocument = updateDocument
+  await files.move({ names: [id(1)], folder: 'C' })
+  await expect(rename()).rejects.toThrow('There is already a folder “C” in that place.')
+  expect(folders()).toEqual(['A', 'C'])
+})

@@ -14,7 +14,7 @@ const vynFolderItem = (path: string, count: number): WorkspaceFileItem => {
 export class PosFiles implements BusinessFiles {
   /**
    * `documents` gives the library for one operation, and fails once the session has changed. `unfinished` keeps, from one
-   * to the next, which folders were moved in part.
+   * to the next, the documents of folders that were moved in part.
    */
   constructor(
     private readonly documents: () => Documents,
@@ -102,11 +102,12 @@ export class PosFiles implements BusinessFiles {
   /** Gives every document at or below a folder its place below another path. */
   private async reroot(folder: string, path: string): Promise<WorkspaceFileItem[]> {
     const documents = await this.documents().documents({})
-    const change = JSON.stringify([folder, path])
+    const moveOf = ({ name }: WorkspaceFileItem) => JSON.stringify([folder, path, name])
     // Nobody could take two folders apart again. But what an earlier try has moved there belongs to this one.
-    const isTaken = path !== folder && documents.some(document => isWithinFolder(document.folder, path))
-    if (isTaken && !this.unfinished.has(change))
-      throw new Error(`There is already a folder “${splitFolder(path).name}” in that place.`)
+    const isTaken =
+      path !== folder &&
+      documents.some(document => isWithinFolder(document.folder, path) && !this.unfinished.has(moveOf(document)))
+    if (isTaken) throw new Error(`There is already a folder “${splitFolder(path).name}” in that place.`)
     const inside = documents.filter(document => isWithinFolder(document.folder, folder))
     const changes = inside.map(document => ({
       id: document.name,
@@ -114,10 +115,10 @@ export class PosFiles implements BusinessFiles {
     }))
     // A path that grows too long further down must not leave half of the folder behind.
     for (const one of [{ folder: path }, ...changes]) assertFolderPath(one.folder, 'relative')
-    this.unfinished.add(change)
+    for (const document of inside) this.unfinished.add(moveOf(document))
     const changed: WorkspaceFileItem[] = []
     for (const one of changes) changed.push(await this.documents().updateDocument(one.id, { folder: one.folder }))
-    this.unfinished.delete(change)
+    for (const document of documents) this.unfinished.delete(moveOf(document))
     return changed
   }
 
