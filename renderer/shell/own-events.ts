@@ -24,14 +24,14 @@ const idsIn = (value: unknown): string[] => {
 /** Waits for a change of the user's own; `body` names its documents, or the answer does. */
 export const asOwnChange = async <Answer>(body: unknown, written: Promise<Answer>): Promise<Answer> => {
   running++
-  let answer: Answer | undefined
   try {
-    answer = await written
-    return answer
-  } finally {
-    running--
+    const answer = await written
     const change = { ended: Date.now(), read: new Set<string>() }
     for (const id of [...idsIn(body), ...idsIn(answer)]) changes.set(id, change)
+    return answer
+  } finally {
+    // One that failed may still be made, after all has been read again: its event is news.
+    running--
     // By then whoever made the change has had its outcome read.
     setTimeout(() => {
       if (running === 0) for (const work of waiting.splice(0)) work()

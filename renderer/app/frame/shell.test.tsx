@@ -158,6 +158,15 @@ it('reads nothing for a window that nobody can see, and what changed as soon as 
   vi.restoreAllMocks()
 })
 
+it('reads what a change without an answer has come to, as soon as it is told', async () => {
+  await start()
+  main.bridge.api.mockRejectedValueOnce(new Error('No answer'))
+  await writeBusiness('delete_expense_claim', { name: 'INV-1' }).catch(() => refreshAfter(queryClient, 'sales'))
+  expect(sales).toHaveBeenCalledTimes(2)
+  await main.tell('event', event('1'))
+  await waitFor(() => expect(sales).toHaveBeenCalledTimes(3))
+})
+
 it('lists what the account may see of the events, and reads again what each made stale', async () => {
   await start(erpnextSession({ permissions: ['dashboard', 'sales'] }))
   await main.tell('event', event('1'))
