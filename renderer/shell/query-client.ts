@@ -28,11 +28,18 @@ export const queryClient = new QueryClient({
 })
 
 /** Has what has changed read again: at once what is on screen, but nothing for a window that nobody can see. */
-export const readAnew = (
+export const readAnew = async (
   client: QueryClient,
   filters: InvalidateQueryFilters = {},
   options?: InvalidateOptions,
-): Promise<void> => client.invalidateQueries(document.hidden ? { ...filters, refetchType: 'none' } : filters, options)
+): Promise<void> => {
+  if (document.hidden) {
+    // What is being read already may have missed the change, and would count as fresh at its end: that is waited for.
+    const running = { ...filters, type: 'active', fetchStatus: 'fetching' } as const
+    await client.refetchQueries(running, { cancelRefetch: false })
+  }
+  await client.invalidateQueries(document.hidden ? { ...filters, refetchType: 'none' } : filters, options)
+}
 
 /** A renewed session makes a new live connection, as a rule at once. */
 const CONNECTION_PATIENCE_MS = 3_000

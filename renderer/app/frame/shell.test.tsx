@@ -158,6 +158,23 @@ it('reads nothing for a window that nobody can see, and what changed as soon as 
   vi.restoreAllMocks()
 })
 
+it('reads once more what was being read when the window went out of sight, and changed since', async () => {
+  await start()
+  let answer = (_: string) => {}
+  const reading = new Promise<string>(resolve => {
+    answer = resolve
+  })
+  sales.mockReturnValueOnce(reading)
+  void queryClient.refetchQueries({ queryKey: ['module', 'sales'] })
+  const isHidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  onTestFinished(() => isHidden.mockRestore())
+  await main.tell('event', event('1'))
+  await act(async () => answer(''))
+  isHidden.mockReturnValue(false)
+  fireEvent(document, new Event('visibilitychange'))
+  await waitFor(() => expect(sales).toHaveBeenCalledTimes(3))
+})
+
 it('reads what a change without an answer has come to, as soon as it is told', async () => {
   await start()
   main.bridge.api.mockRejectedValueOnce(new Error('No answer'))
