@@ -62,3 +62,11 @@ it('counts another first business of a Vyn POS user as another account', () => {
   const other = vynSession({ companies: [{ name: 'Kiosk', currency: 'AED' }] })
   expect(afterwards(vynSession(), { customer: 'Bo', shift: 4 }, other)).toEqual({})
 })
+
+it('has the same filters after a renewal: whoever is changing them goes on', () => {
+  store().setSession(erpnextSession())
+  store().setFilters(dates)
+  const { filters } = store()
+  store().setSession(erpnextSession())
+  expect(store().filters).toBe(filters)
+})

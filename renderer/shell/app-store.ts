@@ -66,12 +66,15 @@ const scopedFilters = (
     warehouse => readable.has(warehouse.company) && (!company || warehouse.company === company),
   )
   const location = resolveWarehouseScope(filters.warehouse, permitted, next.backend)
-  return patched(filters, {
+  const scope: Partial<WorkspaceFilters> = {
     company,
     warehouse: location && warehouseScopeValue(location, next.backend),
     customer: company === filters.company && next.permissions.includes('customers') ? filters.customer : undefined,
     shift: next.backend === 'vyn' ? filters.shift : undefined,
-  })
+  }
+  // What somebody is entering in the filter bar holds for these very filters.
+  const isSame = Object.entries(scope).every(([name, value]) => filters[name as keyof WorkspaceFilters] === value)
+  return isSame ? filters : patched(filters, scope)
 }
 
 /** What the screens share and no server holds. Every start begins anew. */
