@@ -50,3 +50,12 @@ it.each<[string, object, string, string, string | undefined]>([
   render(<Lamp {...props} />)
   expect(typed(text)).toEqual([held, note])
 })
+
+it('says nothing of a text that is there no more', () => {
+  const field = (value: string) => <TextField label="Lamp" value={value} limits={textOrEmpty(10)} onChange={() => {}} />
+  const { rerender } = render(field('0123456789'))
+  typed('0123456789x|')
+  expect(screen.queryByText(full)).not.toBeNull()
+  rerender(field(''))
+  expect(screen.queryByText(full)).toBeNull()
+})

@@ -8,7 +8,7 @@ import type { TextLimits } from '../../shared/requests/shapes.ts'
  * stored text that is longer may stay and become shorter.
  */
 export const useFitting = (limits: TextLimits | undefined, held: unknown) => {
-  const [note, setNote] = useState('')
+  const [said, setSaid] = useState({ note: '', text: '' })
   /** Call it first when the text changes. */
   const keepFitting = (field: HTMLInputElement | HTMLTextAreaElement): void => {
     if (!limits) return
@@ -25,13 +25,15 @@ export const useFitting = (limits: TextLimits | undefined, held: unknown) => {
       field.value = text
       if (selectionEnd !== null) field.setSelectionRange(kept.length, kept.length)
     }
-    setNote(
+    const note =
       kept !== before
         ? `No more than ${limits.maximum.toLocaleString('en')} characters fit here.`
         : clean !== value
           ? 'Tabs and line breaks became blanks.'
-          : '',
-    )
+          : ''
+    setSaid({ note, text })
   }
+  // Another text that wasn't typed, as after a choice from a search's list, has nothing to explain.
+  const note = typeof held === 'string' && held !== said.text ? '' : said.note
   return { note, keepFitting }
 }
