@@ -31,3 +31,23 @@ it('leaves an answer in the message field of its chat once, until its question i
   await tell('background status', { unsentAnswers: [] })
   await waitFor(() => expect(messages.of(3)).toBeUndefined())
 })
+
+it('brings an answer back after a renewal that knew of none for a while, unless the user has it', async () => {
+  const { bridge, tell } = scriptBridge()
+  const session = vynSession()
+  useAppStore.setState({ session })
+  const unsentAnswers = [
+    { id: 'a', chatId: 5, text: 'Riverside' },
+    { id: 'b', chatId: 6, text: 'Halden' },
+  ]
+  bridge.backgroundAi.status.mockResolvedValue({ unsentAnswers })
+  renderHook(() => useUnsentAnswers(bridge.backgroundAi as never, session))
+  const messages = unsavedTexts<{ draft: string }>('message')
+  await waitFor(() => expect(messages.of(6)?.draft).toBe('Halden'))
+  messages.take(5)
+  await tell('background status', { unsentAnswers: [] })
+  await waitFor(() => expect(messages.of(6)).toBeUndefined())
+  await tell('background status', { unsentAnswers })
+  await waitFor(() => expect(messages.of(6)?.draft).toBe('Halden'))
+  expect(messages.of(5)).toBeUndefined()
+})

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import type { OrvantaBridge } from '../../bridge/index.ts'
 import type { BackgroundAiStatus, UnsentAnswer } from '../../shared/background-ai.ts'
 import type { RendererSession } from '../../shared/session.ts'
+import { vynAiAccountScope } from '../shell/index.ts'
 import { isSignedIn } from './opened-targets.ts'
 
 const nameOf = ({ id, text }: UnsentAnswer): string => `${id} ${text}`
@@ -11,20 +12,34 @@ export const useUnsentAnswers = (
   backgroundAi: OrvantaBridge['backgroundAi'],
   session: RendererSession | null,
 ): void => {
-  /** The answers that the chats have already: a renewed session doesn't hand them over again. */
-  const handed = useRef(new Map<string, UnsentAnswer>())
+  /**
+   * The answers that the account's chats have got: a renewed session doesn't hand them over again. Null stands for one
+   * that the user has taken from there.
+   */
+  const handed = useRef({ account: '', answers: new Map<string, UnsentAnswer | null>() })
   useEffect(() => {
     if (!session) return
+    const account = vynAiAccountScope(session)
+    if (handed.current.account !== account) handed.current = { account, answers: new Map() }
+    const { answers } = handed.current
     const follow = async ({ unsentAnswers }: Pick<BackgroundAiStatus, 'unsentAnswers'>) => {
       const names = unsentAnswers.map(nameOf)
-      const fresh = unsentAnswers.filter(answer => !handed.current.has(nameOf(answer)))
-      const settled = [...handed.current].filter(([name]) => !names.includes(name))
+      const fresh = unsentAnswers.filter(answer => !answers.has(nameOf(answer)))
+      const settled = [...answers].filter(([name]) => !names.includes(name)).flatMap(([, answer]) => answer ?? [])
       if (fresh.length + settled.length === 0) return
-      for (const answer of fresh) handed.current.set(nameOf(answer), answer)
-      for (const [name] of settled) handed.current.delete(name)
+      for (const answer of fresh) answers.set(nameOf(answer), answer)
       const { dropAnswer, holdAnswer } = await import('../assistant/index.ts')
-      if (!isSignedIn(session)) return
-      for (const [, { chatId, text }] of settled) dropAnswer(chatId, text)
+      if (!isSignedIn(session)) {
+        for (const answer of fresh) answers.delete(nameOf(answer))
+        return
+      }
+      for (const answer of settled) {
+        const name = nameOf(answer)
+        if (answers.get(name) !== answer) continue
+        // While a session is renewed none may be known. The same one may come again, but not to a user who has it.
+        if (dropAnswer(answer.chatId, answer.text)) answers.delete(name)
+        else answers.set(name, null)
+      }
       for (const { chatId, text } of fresh) holdAnswer(chatId, text)
     }
     const stop = backgroundAi.onStatus(status => void follow(status))

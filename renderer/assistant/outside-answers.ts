@@ -9,8 +9,8 @@ export const holdAnswer = (chatId: number, text: string): void => {
   messages.keep(chatId, { draft: both, pendingAttachments, references, attempt: undefined })
 }
 
-/** The answer has arrived after all, or its question is settled. */
-export const dropAnswer = (chatId: number, text: string): void => {
+/** The answer has arrived after all, or its question is settled. False when it waits no more. */
+export const dropAnswer = (chatId: number, text: string): boolean => {
   const messages = unsavedTexts<HeldDraft>('message')
-  if (messages.of(chatId)?.draft === text) messages.take(chatId)
+  return messages.of(chatId)?.draft === text && messages.take(chatId) !== undefined
 }
