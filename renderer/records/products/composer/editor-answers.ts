@@ -1,7 +1,7 @@
 // What the product editor rests on: the options, and of a stored product its record and its form.
 
 import { type UseQueryResult, useQuery } from '@tanstack/react-query'
-import { isRefusal, useKeptAnswer } from '../../../kit/index.ts'
+import { failureKind, isRefusal, useKeptAnswer } from '../../../kit/index.ts'
 import { readAgain, recordDetailQuery, useReadSinceOpened } from '../../../record-frame/index.ts'
 import { productFormQuery, productOptionsQuery } from '../product-queries.ts'
 import { mayCreateProducts } from '../product-record.ts'
@@ -14,6 +14,9 @@ const useAnswer = <Data>(query: UseQueryResult<Data>, outlives: (failure: Error)
   const { since } = useReadSinceOpened(query)
   return useKeptAnswer(since ? query.data : undefined, query.error !== null && !outlives(query.error))
 }
+
+/** Such a failure says nothing of the product: whoever writes on it goes on. */
+const tellsNothing = (failure: Error) => !isRefusal(failure) && failureKind(failure) !== 'missing'
 
 export interface Failure {
   message: string
@@ -34,14 +37,14 @@ export const useEditorAnswers = (productId: string | undefined) => {
     staleTime: 0,
     refetchOnMount: 'always',
   })
-  const record = useAnswer(readingRecord, () => false)
+  const record = useAnswer(readingRecord, tellsNothing)
   const isSame = record?.id === id
   const readingForm = useQuery({
     ...productFormQuery(id),
     enabled: !isNew && options !== undefined && isSame,
     refetchOnMount: 'always',
   })
-  const stored = useAnswer(readingForm, () => false)
+  const stored = useAnswer(readingForm, tellsNothing)
 
   /** What may be written at this moment, read past the cache one after the other; fails when it is nothing. */
   const readPermitted = async (): Promise<readonly string[]> => {
@@ -68,7 +71,9 @@ export const useEditorAnswers = (productId: string | undefined) => {
     /** There is nothing to write on yet. */
     failure:
       (!options && optionsFailure) ||
-      (isNew ? null : (failureOf(readingRecord) ?? (isSame ? failureOf(readingForm) : null))),
+      (!isNew && !record && failureOf(readingRecord)) ||
+      (isSame && !stored && failureOf(readingForm)) ||
+      null,
     loading: !options || waitsForRecord,
     /** The options are there, but couldn't be read anew. */
     optionsAreOld: options !== undefined && optionsFailure !== null,

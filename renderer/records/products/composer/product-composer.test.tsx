@@ -265,6 +265,16 @@ it.each([
   await screen.findByText(id ? 'Change something before saving.' : 'Enter a SKU to continue.')
 })
 
+it.each(['record_detail', 'product_form'])('leaves the form there when %s can’t be read again', async endpoint => {
+  start('MUG/1')
+  await type('Product name *', 'Mug')
+  answers[endpoint] = () => Promise.reject(new Error('The line is cut.'))
+  await press('Update product')
+  await screen.findByText('The line is cut.')
+  expect(screen.getByDisplayValue('Mug')).toBeDefined()
+  expect(sentTo('save_product')).toEqual([])
+})
+
 it('makes a brand on the way, and says why one could not be made', async () => {
   start()
   await press('Create brand')
