@@ -29,6 +29,11 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
     for (const [child, patience] of running) end(child, again ? 0 : patience)
   })
 
+/** For work that waits without a program. */
+export const endIfStopped = () => {
+  if (stoppedAt > 0) throw new Error('Stopped.')
+}
+
 /** A program that was stopped may leave others behind; they are in its group. */
 const sweep = child => {
   try {
@@ -45,7 +50,7 @@ const sweep = child => {
  */
 export const runProgram = (command, args, { hear, minutes, patience = 5000, ...options } = {}) =>
   new Promise((resolve, reject) => {
-    if (stoppedAt > 0) throw new Error('Stopped.')
+    endIfStopped()
     const stdio = hear ? ['ignore', 'pipe', 'pipe'] : undefined
     const child = spawnBound(command, args, { cwd: root, stdio, ...options })
     running.set(child, patience)

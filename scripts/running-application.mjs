@@ -1,7 +1,10 @@
+import { createHash } from 'node:crypto'
 import { closeSync, openSync } from 'node:fs'
-import { connect } from 'node:net'
+import { connect, createServer } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { endIfStopped } from './run.mjs'
 
 /** It may be busy, and has this long to end. */
 const PATIENCE_MS = 30_000
@@ -14,7 +17,7 @@ const userData =
  * Whether the application runs already, from here or from another copy of the project. It then comes forward, and does
  * what this start was to do. One that is about to end is waited for.
  */
-export const leaveToRunning = async () => {
+const leaveToRunning = async () => {
   let folder
   try {
     folder = openSync(userData, 'r')
@@ -41,5 +44,30 @@ export const leaveToRunning = async () => {
     })
   } finally {
     closeSync(folder)
+  }
+}
+
+/** An address without a file: it is free again when its process ends, however that comes. */
+const claimStart = () => {
+  const id = createHash('sha256').update(`${process.getuid()}:${userData}`).digest('hex').slice(0, 32)
+  return new Promise(resolve => {
+    const server = createServer(socket => socket.destroy()).unref()
+    server
+      .once('error', failure => resolve(failure.code !== 'EADDRINUSE'))
+      .listen(`\0orvanta-run-${id}`, () => resolve(true))
+  })
+}
+
+/**
+ * Whether this start is the one that brings the application up. Another may be installing or building still, from here
+ * or from another copy of the project: it is waited for, and followed if it fails.
+ */
+export const isFirstStart = async () => {
+  for (let tries = 0; ; tries++) {
+    if (await leaveToRunning()) return false
+    if (await claimStart()) return true
+    if (tries === 0) console.log('Orvanta is being started already …')
+    await pause(200)
+    endIfStopped()
   }
 }

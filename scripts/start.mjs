@@ -4,7 +4,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRunning, thisProcess } from './owner.mjs'
 import { build, runProgram, runScript } from './run.mjs'
-import { leaveToRunning } from './running-application.mjs'
+import { isFirstStart } from './running-application.mjs'
 import { end, spawnBound, startSession } from './session.mjs'
 import { findProgram, root, setUp } from './setup.mjs'
 import { usual } from './temporary.mjs'
@@ -46,23 +46,19 @@ const startServices = async env => {
   return { services, environment: { ...environment, ORVANTA_BROWSER_FLAGS: JSON.stringify(browserFlags) } }
 }
 
-const tellRunning = () => {
-  console.log('Orvanta runs already. Its window has come to the front.')
-  return 0
-}
-
 /** What ends after the application, the latest first. */
 const started = []
 
 const start = async () => {
-  if (await leaveToRunning()) return tellRunning()
+  if (!(await isFirstStart())) {
+    console.log('Orvanta runs already. Its window has come to the front.')
+    return 0
+  }
   const display = !process.env.DISPLAY
   const bus = display || !(process.env.DBUS_SESSION_BUS_ADDRESS || existsSync(`/run/user/${process.getuid()}/bus`))
   const ownServices = Boolean(process.env.ORVANTA_VYN_URL || process.env.ORVANTA_VYN_API_URL)
   setUp({ application: true, display, session: bus, services: !ownServices, user: display })
   await build()
-  // Another start may have been faster.
-  if (await leaveToRunning()) return tellRunning()
 
   const found = bus ? findSession() : null
   let env = { ...process.env, ...found }
