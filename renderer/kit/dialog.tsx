@@ -1,7 +1,7 @@
 import { AlertDialog } from '@base-ui/react/alert-dialog'
 import { Dialog as Base } from '@base-ui/react/dialog'
 import { X } from 'lucide-react'
-import { type ReactNode, type RefObject, useEffect, useRef } from 'react'
+import { type FocusEvent, type ReactNode, type RefObject, useEffect, useRef } from 'react'
 import { Button } from './button.tsx'
 import { classes } from './classes.ts'
 import styles from './dialog.module.css'
@@ -123,8 +123,15 @@ export const ConfirmDialog = ({
   useEffect(() => {
     if (open) confirmed.current = false
   }, [open])
-  // What was confirmed often disables the button that asked: then the layer which holds it has the focus.
-  const finalFocus = () => (confirmed.current && layerBelow(popup.ref.current)) || true
+  /** What had the focus before the question, and gets it back. */
+  const asker = useRef<Element | null>(null)
+  const remember = ({ relatedTarget, currentTarget }: FocusEvent) => {
+    const isOutside = relatedTarget && !currentTarget.contains(relatedTarget)
+    if (isOutside && !relatedTarget.matches('[data-base-ui-focus-guard]')) asker.current = relatedTarget
+  }
+  // What was confirmed often disables the button that asked: then the layer which holds it has the focus. Where it took
+  // the button away, the page finds the next place: the focus would go to whatever had it some time before.
+  const finalFocus = () => !confirmed.current || (layerBelow(popup.ref.current) ?? asker.current?.isConnected !== false)
   const answer = () => {
     confirmed.current = true
     onConfirm()
@@ -142,6 +149,7 @@ export const ConfirmDialog = ({
           className={styles.dialog}
           initialFocus={danger ? wayOut : confirmButton}
           finalFocus={finalFocus}
+          onFocus={remember}
         >
           <AlertDialog.Title className={classes(styles.title, styles.question, closeButton && styles.besideClose)}>
             {title}

@@ -116,6 +116,64 @@ it('closes a question beside it without its layer, which keeps the focus after a
   await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Close' })))
 })
 
+/** As a list whose entries have a menu each. */
+const Entries = () => {
+  const [state, setState] = useState<'there' | 'asked' | 'gone'>('there')
+  return (
+    <>
+      {state !== 'gone' && (
+        <button type="button" onClick={() => setState('asked')}>
+          Delete
+        </button>
+      )}
+      <ConfirmDialog
+        open={state === 'asked'}
+        title="Delete?"
+        confirm="Yes"
+        onClose={() => setState('there')}
+        onConfirm={() => setState('gone')}
+      >
+        It will be gone.
+      </ConfirmDialog>
+    </>
+  )
+}
+
+it('gives the focus to nothing from earlier when the button that asked is gone after a yes', async () => {
+  const user = userEvent.setup()
+  const Earlier = () => {
+    const [open, setOpen] = useState(false)
+    return (
+      <>
+        <button type="button" onClick={() => setOpen(true)}>
+          Earlier
+        </button>
+        <Dialog open={open} title="News" onClose={() => setOpen(false)}>
+          None
+        </Dialog>
+      </>
+    )
+  }
+  render(
+    <>
+      <Earlier />
+      <Entries />
+    </>,
+  )
+  const earlier = screen.getByText('Earlier')
+  await user.click(earlier)
+  await user.click(await screen.findByRole('button', { name: 'Close' }))
+  await waitFor(() => expect(document.activeElement).toBe(earlier))
+  const remove = screen.getByText('Delete')
+  await user.click(remove)
+  await user.click(await screen.findByRole('button', { name: 'Cancel' }))
+  await waitFor(() => expect(document.activeElement).toBe(remove))
+  await user.click(remove)
+  await user.click(await screen.findByRole('button', { name: 'Yes' }))
+  await waitFor(() => expect(screen.queryByRole('alertdialog')).toBeNull())
+  expect(document.activeElement).toBe(document.body)
+})
+
 it('gives a button that was pressed the focus back once its work is done', () => {
   const { rerender } = render(<Button>Save</Button>)
   const button = screen.getByRole('button')
