@@ -139,6 +139,18 @@ it('writes a draft for the customer that the route names, once', async () => {
   ])
 })
 
+it('says that another company has the customer of the route, and finds the customer there', async () => {
+  const elsewhere = { name: 'CUST-9', customer_name: 'Southern Ltd' }
+  server.options = ({ company }) => options({ company, customers: company === 'South Wind' ? [elsewhere] : customers })
+  start({ initialCustomerId: 'CUST-9' })
+  await screen.findByText(/^North Wind doesn’t have this customer/)
+  const user = userEvent.setup()
+  await user.click(screen.getByRole('combobox', { name: 'Company' }))
+  await user.click(await screen.findByRole('option', { name: 'South Wind' }))
+  await screen.findByDisplayValue('Southern Ltd')
+  expect(screen.queryByText(/doesn’t have this customer/)).toBeNull()
+})
+
 it('takes out lines that were priced in another currency, and says so', async () => {
   server.options = ({ company }) => options({ company, currency: company === 'North Wind' ? 'AED' : 'SAR' })
   start()

@@ -224,6 +224,11 @@ export const SalesInvoiceComposer = ({
             {form.company} uses another currency, so the products were taken out. Add them again at its prices.
           </Notice>
         )}
+        {form.missedCustomer && !form.customer && (
+          <Notice tone="warning" onDismiss={() => setForm(now => ({ ...now, missedCustomer: undefined }))}>
+            {form.company} doesn’t have this customer. Choose another company or customer.
+          </Notice>
+        )}
         {locationLost && <Notice tone="danger">{LOST_LOCATION}</Notice>}
         {stored.error && (
           <Notice tone="danger" action={<RetryButton retry={() => void stored.refetch()} />}>

@@ -49,6 +49,8 @@ export interface InvoiceForm {
   linesDropped?: boolean
   /** The id of the customer to choose as soon as the options have it; empty for none. */
   awaitedCustomer: string
+  /** The awaited one, whom this company doesn't have: another company may. */
+  missedCustomer?: string
   /** The company whose usual tax template was filled in. Null: none is to be. */
   taxDefaultOf: string | null
 }
@@ -129,6 +131,8 @@ export const withCompany = (
     company,
     taxTemplate: '',
     taxDefaultOf: '',
+    awaitedCustomer: (form.customer === null && form.missedCustomer) || form.awaitedCustomer,
+    missedCustomer: undefined,
     linesDropped: form.linesDropped || (!keepsPrices && form.lines.length > 0),
   }
 }
@@ -164,6 +168,7 @@ export const blockedReason = (form: InvoiceForm): string => {
 export const cleared = (form: InvoiceForm, options: SalesInvoiceOptions | undefined): InvoiceForm => ({
   ...form,
   customer: null,
+  missedCustomer: undefined,
   lines: [],
   linesDropped: false,
   reference: '',
@@ -189,7 +194,7 @@ export const withOptions = (
   }
   if (next.awaitedCustomer !== '') {
     const customer = options.customers.find(({ name }) => name === form.awaitedCustomer) ?? next.customer
-    next = { ...next, awaitedCustomer: '', customer }
+    next = { ...next, awaitedCustomer: '', customer, missedCustomer: customer ? undefined : form.awaitedCustomer }
   }
   return next
 }
