@@ -140,13 +140,24 @@ it('writes a draft for the customer that the route names, once', async () => {
 })
 
 it('says that another company has the customer of the route, and finds the customer there', async () => {
-  const elsewhere = { name: 'CUST-9', customer_name: 'Southern Ltd' }
-  server.options = ({ company }) => options({ company, customers: company === 'South Wind' ? [elsewhere] : customers })
+  const southern = { name: 'CUST-9', customer_name: 'Southern Ltd' }
+  server.options = ({ company, customer_query }) =>
+    options({ company, customers: company === 'South Wind' && customer_query ? [southern] : customers })
+  const user = userEvent.setup()
+  const chooseSouth = async () => {
+    await user.click(await screen.findByRole('combobox', { name: 'Company' }))
+    await user.click(await screen.findByRole('option', { name: 'South Wind' }))
+  }
+  // Its first customers are known from an earlier invoice.
+  const earlier = start()
+  await chooseSouth()
+  await waitFor(() => expect(asked('sales_invoice_options')).toContainEqual({ company: 'South Wind' }))
+  await waitFor(() => expect(client.isFetching()).toBe(0))
+  earlier.unmount()
+
   start({ initialCustomerId: 'CUST-9' })
   await screen.findByText(/^North Wind doesn’t have this customer/)
-  const user = userEvent.setup()
-  await user.click(screen.getByRole('combobox', { name: 'Company' }))
-  await user.click(await screen.findByRole('option', { name: 'South Wind' }))
+  await chooseSouth()
   await screen.findByDisplayValue('Southern Ltd')
   expect(screen.queryByText(/doesn’t have this customer/)).toBeNull()
 })

@@ -97,7 +97,7 @@ export const SalesInvoiceComposer = ({
   const isCurrent = answer !== undefined && !asked.isPlaceholderData
   const options = answer ?? (isAnswerTo(held, form) ? held : undefined)
   if (answer && (isNew || loaded)) {
-    const next = withOptions(form, answer, backend)
+    const next = withOptions(form, answer, backend, isCurrent && request.customerQuery === customerQuery)
     if (next !== form) setForm(next)
   }
 

@@ -177,11 +177,15 @@ export const cleared = (form: InvoiceForm, options: SalesInvoiceOptions | undefi
   taxTemplate: usualTaxTemplate(options),
 })
 
-/** The form after options for it have arrived; the same one when they change nothing. */
+/**
+ * The form after options for it have arrived; the same one when they change nothing. Only those of a search for the
+ * awaited customer, `isSought`, can tell that the company has none such.
+ */
 export const withOptions = (
   form: InvoiceForm,
   options: SalesInvoiceOptions,
   backend: Backend | undefined,
+  isSought: boolean,
 ): InvoiceForm => {
   let next = form
   if (form.location !== '') {
@@ -193,8 +197,10 @@ export const withOptions = (
     next = { ...next, taxDefaultOf: options.company, taxTemplate: usualTaxTemplate(options) }
   }
   if (next.awaitedCustomer !== '') {
-    const customer = options.customers.find(({ name }) => name === form.awaitedCustomer) ?? next.customer
-    next = { ...next, awaitedCustomer: '', customer, missedCustomer: customer ? undefined : form.awaitedCustomer }
+    const found = options.customers.find(({ name }) => name === form.awaitedCustomer)
+    const customer = found ?? next.customer
+    const missedCustomer = customer ? undefined : form.awaitedCustomer
+    if (found || isSought) next = { ...next, awaitedCustomer: '', customer, missedCustomer }
   }
   return next
 }
