@@ -247,8 +247,9 @@ it.each([
   const field = await screen.findByRole('combobox', { name: 'Search business records' })
   await waitFor(() => expect(document.activeElement).toBe(field))
   await user.paste(pasted)
-  expect(screen.getByText(note)).toBeDefined()
-  await waitFor(() => expect(main.bridge.api.mock.lastCall?.[0]).toMatchObject({ params: { query } }))
+  await screen.findByText(note)
+  const search = expect.objectContaining({ params: { query } })
+  await waitFor(() => expect(main.bridge.api).toHaveBeenCalledWith(search))
 })
 
 it('says why a search failed', async () => {
