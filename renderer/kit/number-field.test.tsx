@@ -16,6 +16,11 @@ it.each([
   ['12,', 12],
   ['1.250', 1.25],
   ['1,2345', 1.2345],
+  ['1,250', 1250],
+  ['12,500', 12500],
+  ['-1,250', -1250],
+  ['1,25,000', 125000],
+  ['12,50,00,000.5', 125000000.5],
   ['1,234.50', 1234.5],
   ['1.234,50', 1234.5],
   ['1,234,567', 1234567],
@@ -25,10 +30,10 @@ it.each([
   ['-3,5', -3.5],
   ['1e-7', 1e-7],
   ['1e999', Number.NaN],
-  ['1,250', Number.NaN],
-  ['12,500', Number.NaN],
-  ['1,23,456', Number.NaN],
+  ['123,45,678', Number.NaN],
+  ['1,25,125,000', Number.NaN],
   ['1,234,5', Number.NaN],
+  ['1,25,00', Number.NaN],
   ['1.2.3', Number.NaN],
   ['12 50', Number.NaN],
   ['AED 5', Number.NaN],
@@ -52,7 +57,7 @@ const Price = ({ told }: { told: (value: number) => void }) => {
   )
 }
 
-it('keeps what is typed, refuses what could mean two amounts, and writes the number when it is left', async () => {
+it('keeps what is typed, says what is no number, and writes the number when it is left', async () => {
   let price = 8
   render(<Price told={value => (price = value)} />)
   const user = userEvent.setup()
@@ -68,8 +73,12 @@ it('keeps what is typed, refuses what could mean two amounts, and writes the num
 
   await type('8,645')
   fireEvent.blur(field)
-  expect([price, field.value]).toEqual([Number.NaN, '8,645'])
-  screen.getByText('Write 8645 or 8.645.')
+  expect([price, field.value]).toEqual([8645, '8645'])
+
+  await type('8,6,5')
+  fireEvent.blur(field)
+  expect([price, field.value]).toEqual([Number.NaN, '8,6,5'])
+  screen.getByText('Not a number.')
 
   await type('-55')
   expect([price, field.value]).toEqual([0, '-55'])

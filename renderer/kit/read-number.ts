@@ -2,23 +2,19 @@
 export type TypedNumber = number | ''
 
 const groupedBySigns = /^\d{1,3}(?:[ '’]\d{3})+(?=[.,]|$)/
-const groupedByCommas = /^\d{1,3}(?:,\d{3})+\.\d*$|^\d{1,3}(?:,\d{3}){2,}$/
+/** In thousands, or as in India: "12,50,000". */
+const groupedByCommas = /^[1-9](?:\d{0,2}(?:,\d{3})*|\d?(?:,\d{2})*),\d{3}(?:\.\d*)?$/
 const groupedByPoints = /^\d{1,3}(?:\.\d{3})+,\d*$|^\d{1,3}(?:\.\d{3}){2,}$/
-const eitherWay = /^([1-9]\d{0,2}),(\d{3})$/
 
 /**
- * Reads what people type and paste, whichever sign they write decimals with. A point parts decimals, and so does a comma
- * where it can't part thousands. "1,250" could be either: it is refused, as a wrong guess makes a thousand of one.
+ * Reads what people type and paste, whichever sign they write decimals with. A point parts decimals. A comma parts
+ * thousands where it can, as in the amounts that the lists show, and else decimals: "1,250" is 1250, "12,50" is 12.5.
  */
 export const readNumber = (text: string): { value: TypedNumber; problem?: string } => {
   const [, minus = '', written = ''] = /^([-−]?)(.*)$/.exec(text.trim().replace(/\s/g, ' ')) ?? []
   const digits = written.replace(groupedBySigns, grouped => grouped.replace(/\D/g, ''))
   if (/^[.,]?$/.test(digits)) return { value: '' }
 
-  const [, whole, thousandths] = (digits === written && eitherWay.exec(digits)) || []
-  if (whole) {
-    return { value: Number.NaN, problem: `Write ${whole}${thousandths} or ${whole}.${thousandths}.` }
-  }
   const plain = groupedByCommas.test(digits)
     ? digits.replaceAll(',', '')
     : groupedByPoints.test(digits)
