@@ -41,6 +41,8 @@ const createService = () => {
     answers: [] as { text: string; key: string }[],
     /** The next answer gets none itself. */
     losesAnswer: false,
+    /** The next answer arrives, and the connection ends before it is confirmed. */
+    losesReceipt: false,
     held: Promise.resolve(),
     changes: [] as object[],
   }
@@ -65,6 +67,7 @@ const createService = () => {
       if (service.losesAnswer) return Promise.reject(new Error('There is no network.'))
       return answer(() => {
         service.questions = service.questions.map(one => (one.id === id ? { ...one, state: 'answered' } : one))
+        if (service.losesReceipt) throw new Error('The connection was lost.')
       })
     },
   }
@@ -242,6 +245,21 @@ it('sends the first answer of a notification, again under its token when need be
   const [first, second] = service.answers
   expect(second).toEqual({ text: 'Riverside', key: first?.key })
   expect(notices).toEqual([])
+})
+
+it('says nothing of an answer that has arrived though nobody confirmed it', async () => {
+  const { desktop, notices, service, status } = await start()
+  service.questions = [question()]
+  desktop.push('completed')
+  await settle()
+  service.losesReceipt = true
+  notices[0]?.answer('Riverside')
+  await settle()
+  expect(service.answers).toHaveLength(1)
+  expect(notices).toEqual([])
+  // The page would put it into the message field, and the next message would answer something else with it.
+  expect(JSON.stringify(desktop.told)).not.toContain('Riverside')
+  expect(await status()).not.toHaveProperty('message')
 })
 
 it('sends nothing any more once the work is paused, and keeps what was typed', async () => {

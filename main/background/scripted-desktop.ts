@@ -51,6 +51,8 @@ export class ScriptedDesktop {
   readonly showWindow = vi.fn()
   /** The channels of the events that reached the page. */
   readonly sent: string[] = []
+  /** What they told it. */
+  readonly told: unknown[] = []
   readonly keepRealtime = vi.fn()
   readonly restoreSession = vi.fn(async () => null)
   readonly access: VynAiAccess
@@ -82,8 +84,12 @@ export class ScriptedDesktop {
 
   /** What both runtimes take from outside. */
   get options() {
-    const { access, clock, file, log, platform, sent, showWindow } = this
-    const window = { destroyed: false, messages: { send: (channel: string) => sent.push(channel) } }
+    const { access, clock, file, log, platform, sent, showWindow, told } = this
+    const send = (channel: string, value: unknown) => {
+      sent.push(channel)
+      told.push(value)
+    }
+    const window = { destroyed: false, messages: { send } }
     return {
       access,
       realtime: {

@@ -412,15 +412,19 @@ export class BackgroundAiService {
   /** An answer that is kept has no use once its question is settled. */
   private async forgetSettled(scope: string, generation: number): Promise<void> {
     for (const binding of this.data.notifications) {
-      if (!this.unsent.has(binding.tag)) continue
-      const looking = this.call(scope, generation, session =>
-        this.options.remote.clarification(session, binding.clarificationId),
-      )
-      const question = await looking.catch(() => null) // The next look may tell.
-      if (!question || (currentBinding(question, binding) && question.state === 'pending')) continue
+      if (!this.unsent.has(binding.tag) || !(await this.isSettled(binding, scope, generation))) continue
       this.unsent.delete(binding.tag)
       this.options.dismiss(binding.tag)
     }
+  }
+
+  /** False also when nobody can tell: a later look may. */
+  private async isSettled(binding: ClarificationBinding, scope: string, generation: number): Promise<boolean> {
+    const looking = this.call(scope, generation, session =>
+      this.options.remote.clarification(session, binding.clarificationId),
+    )
+    const question = await looking.catch(() => null)
+    return question !== null && !(currentBinding(question, binding) && question.state === 'pending')
   }
 
   /** Shows a question once for each of its revisions, and again after a pause. */
@@ -521,7 +525,16 @@ export class BackgroundAiService {
 
   /** The page puts it into the message field of its chat, and the user is told so. */
   private async keep(binding: ClarificationBinding, reply: string): Promise<void> {
-    if (this.disposed || binding.answered || this.scope() !== binding.scope) return
+    const isOver = () => this.disposed || binding.answered || this.scope() !== binding.scope
+    if (isOver()) return
+    // It was sent, and perhaps only the confirmation was lost.
+    if (binding.answerHash !== undefined && (await this.isSettled(binding, binding.scope, this.generation))) {
+      this.unsent.delete(binding.tag)
+      this.options.dismiss(binding.tag)
+      void this.wake()
+      return
+    }
+    if (isOver()) return
     this.unsent.set(binding.tag, reply)
     this.publish()
     await this.options.showUnsent(binding, reply).catch(() => undefined) // The status tells of it as well.
