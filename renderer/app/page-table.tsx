@@ -85,17 +85,10 @@ const FilesUnavailablePage = lazyPage(async () => (await import('../files/index.
 const ContactListPage = listPage(async () => (await import('../records/index.ts')).ContactListPage)
 const ProductListPage = listPage(async () => (await import('../records/index.ts')).ProductListPage)
 
-const productRights = ({ can }: Rights) => ({
-  allowExport: true,
-  canEdit: can.inventoryProductsEdit,
-  canDelete: can.inventoryProductsDelete,
-  canArchive: can.inventoryProductsArchive,
-})
-
 const supplierRights = ({ can, contactsEdit }: Rights) => ({
   canEdit: contactsEdit,
   canDelete: can.contactsDelete,
-  canArchive: can.suppliersArchive,
+  canArchive: true,
 })
 
 const pages: Readonly<Record<string, Page>> = {
@@ -120,10 +113,7 @@ const pages: Readonly<Record<string, Page>> = {
   },
   '/sales/invoices': {
     opens: ({ sales }) => sales,
-    draw: showing(
-      listPage(async () => (await import('../sales/index.ts')).SalesInvoicesPage),
-      ({ can }) => ({ canCreate: can.salesInvoiceCreate, allowOutput: can.salesInvoiceOutput }),
-    ),
+    draw: showing(listPage(async () => (await import('../sales/index.ts')).SalesInvoicesPage)),
     heading: null,
   },
   '/sales/reports/products': {
@@ -183,12 +173,12 @@ const pages: Readonly<Record<string, Page>> = {
   },
   '/inventory/products': {
     opens: ({ inventory }) => inventory.directory,
-    draw: rights => <ProductListPage canCreate={rights.can.inventoryProductsCreate} {...productRights(rights)} />,
+    draw: ({ can }) => <ProductListPage canDelete={can.inventoryProductsDelete} />,
     heading: null,
   },
   '/inventory/products/archive': {
     opens: ({ inventory }) => inventory.directory,
-    draw: rights => <ProductListPage archived {...productRights(rights)} />,
+    draw: ({ can }) => <ProductListPage archived canDelete={can.inventoryProductsDelete} />,
     heading: null,
   },
 
@@ -205,7 +195,7 @@ const pages: Readonly<Record<string, Page>> = {
         kind="customer"
         canCreate={contactsCreate}
         canEdit={contactsEdit}
-        canAddToInvoice={sales && can.salesInvoiceCreate}
+        canAddToInvoice={sales}
         canDelete={can.contactsDelete}
       />
     ),

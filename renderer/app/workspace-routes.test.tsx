@@ -124,18 +124,9 @@ it.each([
 })
 
 it('gives pages what the account may do', () => {
-  expect(show('/inventory/A%2FB', erpnextSession()).props).toMatchObject({
-    domain: 'inventory',
-    id: 'A/B',
-    showInventoryHistory: true,
-    allowProductEdit: true,
-    allowProductDelete: true,
-    allowSalesInvoiceEdit: false,
-  })
-  expect(show('/inventory/A%2FB', vynSession()).props).toMatchObject({
-    allowProductEdit: true,
-    allowProductDelete: false,
-  })
+  expect(show('/inventory/A%2FB', erpnextSession()).props).toMatchObject({ domain: 'inventory', id: 'A/B' })
+  expect(show('/inventory/products', erpnextSession()).props.canDelete).toBe(true)
+  expect(show('/inventory/products', vynSession()).props.canDelete).toBe(false)
   expect(show('/contacts/customers', plain(...everyPermission.filter(name => name !== 'sales'))).props).toMatchObject({
     kind: 'customer',
     canCreate: true,

@@ -80,14 +80,13 @@ const contactEditor = (path: string, workspace: Workspace): Page => {
 
 const SalesInvoiceComposer = lazyPage(async () => (await import('../invoices/index.ts')).SalesInvoiceComposer)
 
-const salesInvoiceEditor = (path: string, { sales, can }: Workspace): Page => {
+const salesInvoiceEditor = (path: string, { sales }: Workspace): Page => {
   const route = matchReleaseSalesInvoiceComposerRoute(path)
   if (!route || !sales) return false
   if (route.mode === 'edit') {
     const id = idOfSegment(route.encodedId)
-    return can.salesInvoiceEdit && id !== null && <SalesInvoiceComposer key={`edit:${id}`} invoiceId={id} />
+    return id !== null && <SalesInvoiceComposer key={`edit:${id}`} invoiceId={id} />
   }
-  if (!can.salesInvoiceCreate) return false
   const customer = route.encodedCustomerId && idOfSegment(route.encodedCustomerId)
   return customer ? (
     <SalesInvoiceComposer key={`new:${customer}`} initialCustomerId={customer} />
@@ -98,12 +97,12 @@ const salesInvoiceEditor = (path: string, { sales, can }: Workspace): Page => {
 
 const ProductComposer = lazyPage(async () => (await import('../records/index.ts')).ProductComposer)
 
-const productEditor = (path: string, { inventory, can }: Workspace): Page => {
+const productEditor = (path: string, { inventory }: Workspace): Page => {
   const route = matchReleaseProductComposerRoute(path)
   if (!route || !inventory.directory) return false
-  if (route.mode === 'create') return can.inventoryProductsCreate && <ProductComposer key="new" />
+  if (route.mode === 'create') return <ProductComposer key="new" />
   const id = idOfSegment(route.encodedId)
-  return can.inventoryProductsEdit && id !== null && <ProductComposer key={`edit:${id}`} productId={id} />
+  return id !== null && <ProductComposer key={`edit:${id}`} productId={id} />
 }
 
 const ExpenseComposer = lazyPage(async () => (await import('../records/index.ts')).ExpenseComposer)
@@ -150,7 +149,6 @@ const contactDetail = (path: string, workspace: Workspace): WorkspaceView | null
       contactKind={kind}
       id={id}
       fullPage={fullPage}
-      allowContactDelete={workspace.can.contactsDelete}
       onClose={() => navigate(list)}
     />,
   )
@@ -161,7 +159,6 @@ const recordDetail = (path: string, workspace: Workspace): WorkspaceView | null 
   const id = route && idOfSegment(route.encodedId)
   if (!route || id === null || !releaseDetailAccess(route.domain, workspace.session)) return null
   const { domain, fullPage } = route
-  const { can, inventory } = workspace
   return withList(
     workspace,
     recordLists[domain],
@@ -171,14 +168,6 @@ const recordDetail = (path: string, workspace: Workspace): WorkspaceView | null 
       domain={domain}
       id={id}
       fullPage={fullPage}
-      showInventoryHistory={inventory.history}
-      allowExpenseDraftActions={domain === 'expenses' && can.expensesDrafts}
-      allowProductEdit={domain === 'inventory' && can.inventoryProductsEdit}
-      allowProductDelete={domain === 'inventory' && can.inventoryProductsDelete}
-      allowSalesInvoiceEdit={domain === 'sales' && can.salesInvoiceEdit}
-      allowSalesInvoiceDelete={domain === 'sales' && can.salesInvoiceDelete}
-      allowSalesInvoiceOutput={domain === 'sales' && can.salesInvoiceOutput}
-      allowPurchaseInvoiceOutput={domain === 'purchases' && can.purchaseInvoiceOutput}
       onClose={() => navigate(recordLists[domain])}
     />,
   )

@@ -29,7 +29,7 @@ it('keeps an e-mail through a renewed session without a network, but not when pr
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } })
   render(
     <QueryClientProvider client={client}>
-      <ReadOnlyRecordDetail domain="sales" id="SINV-7" fullPage allowSalesInvoiceOutput onClose={() => {}} />
+      <ReadOnlyRecordDetail domain="sales" id="SINV-7" fullPage onClose={() => {}} />
     </QueryClientProvider>,
   )
   fireEvent.click(await screen.findByRole('button', { name: 'Preview PDF' }))

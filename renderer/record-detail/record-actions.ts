@@ -31,8 +31,7 @@ const deletions: readonly (ActionName | null)[] = ['expense', 'contact', 'produc
 
 const deletedFrom = { contact: 'contacts', product: 'inventory', invoice: 'sales', expense: 'expenses' } as const
 
-export const useRecordActions = (props: RecordDetailProps) => {
-  const { domain, id, contactKind, onClose } = props
+export const useRecordActions = ({ domain, id, contactKind, onClose }: RecordDetailProps) => {
   const client = useQueryClient()
   const backend = useAppStore(state => state.session?.backend)
   const can = releaseCapabilitiesForBackend(backend)
@@ -45,20 +44,15 @@ export const useRecordActions = (props: RecordDetailProps) => {
   const alive = !deleted && !deletions.includes(running)
 
   const output: OutputTarget | null =
-    (domain === 'sales' &&
-      props.allowSalesInvoiceOutput === true &&
-      can.salesInvoiceOutput && { domain, doctype: 'Sales Invoice' }) ||
-    (domain === 'purchases' &&
-      props.allowPurchaseInvoiceOutput === true &&
-      can.purchaseInvoiceOutput && { domain, doctype: 'Purchase Invoice' }) ||
+    (domain === 'sales' && { domain, doctype: 'Sales Invoice' }) ||
+    (domain === 'purchases' && can.purchaseInvoiceOutput && { domain, doctype: 'Purchase Invoice' }) ||
     null
-  const forProducts = domain === 'inventory' && Boolean(props.allowProductEdit || props.allowProductDelete)
-  const forDrafts = domain === 'sales' && Boolean(props.allowSalesInvoiceEdit || props.allowSalesInvoiceDelete)
-  const forExpenses = domain === 'expenses' && props.allowExpenseDraftActions === true && can.expensesDrafts
-  const forContacts =
-    domain === 'contacts' && contactKind !== undefined && props.allowContactDelete === true && can.contactsDelete
+  const forProducts = domain === 'inventory'
+  const forDrafts = domain === 'sales'
+  const allowExpenseDraftActions = domain === 'expenses' && can.expensesDrafts
+  const allowContactDelete = domain === 'contacts' && contactKind !== undefined && can.contactsDelete
 
-  const fresh = domain === 'contacts' || forProducts || forDrafts || output !== null
+  const fresh = domain === 'contacts' || forProducts || output !== null
   const record = useRecord({ domain, contactKind, id }, { enabled: alive, fresh })
   const detail = record.data
   const same = detail?.id === id
@@ -80,13 +74,13 @@ export const useRecordActions = (props: RecordDetailProps) => {
       readsDraft && draft[known] && draft.data?.name === id && typeof modified === 'string' && modified !== ''
     return {
       output: record[known] && isPrintable(detail),
-      deleteContact: forContacts && record[known] && detail?.actions.canDelete === true,
-      editProduct: hasProduct && props.allowProductEdit === true && product.data?.actions?.canEdit === true,
-      deleteProduct: hasProduct && props.allowProductDelete === true && product.data?.actions?.canDelete === true,
-      editInvoice: hasDraft && props.allowSalesInvoiceEdit === true && draft.data?.actions?.canEdit === true,
-      deleteInvoice: hasDraft && props.allowSalesInvoiceDelete === true && draft.data?.actions?.canDelete === true,
-      editExpense: forExpenses && Boolean(detail?.actions.canEdit),
-      deleteExpense: forExpenses && Boolean(detail?.actions.canDelete),
+      deleteContact: allowContactDelete && record[known] && detail?.actions.canDelete === true,
+      editProduct: hasProduct && product.data?.actions?.canEdit === true,
+      deleteProduct: hasProduct && can.inventoryProductsDelete && product.data?.actions?.canDelete === true,
+      editInvoice: hasDraft && draft.data?.actions?.canEdit === true,
+      deleteInvoice: hasDraft && draft.data?.actions?.canDelete === true,
+      editExpense: allowExpenseDraftActions && Boolean(detail?.actions.canEdit),
+      deleteExpense: allowExpenseDraftActions && Boolean(detail?.actions.canDelete),
       taskBoard: domain === 'projects' && can.projectsTaskBoard,
     }
   }

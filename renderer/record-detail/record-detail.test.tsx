@@ -6,7 +6,7 @@ import { KnownFailure } from '../../shared/failures.ts'
 import type { RecordDetail } from '../../shared/records.ts'
 import { scriptBridge } from '../shell/bridge.fixture.ts'
 import { pathname, useAppStore } from '../shell/index.ts'
-import { erpnextSession } from '../shell/sessions.fixture.ts'
+import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
 import { ReadOnlyRecordDetail, type RecordDetailProps } from './record-detail.tsx'
 
 type Answer = (request: Record<string, unknown>) => unknown
@@ -60,7 +60,6 @@ const panel = (props: Partial<RecordDetailProps>) => (
     <ReadOnlyRecordDetail domain="sales" id="A/1" fullPage={false} onClose={onClose} {...props} />
   </QueryClientProvider>
 )
-const invoice = { allowSalesInvoiceOutput: true, allowSalesInvoiceEdit: true, allowSalesInvoiceDelete: true }
 const button = (name: string) => screen.findByRole<HTMLButtonElement>('button', { name })
 /** A request that waits until the test lets it go on. */
 const gate = () => {
@@ -75,7 +74,7 @@ it('shows a cached invoice at once, but offers and makes its PDF only on what it
   const reading = gate()
   client.setQueryData(['record-detail', 'sales', 'A/1'], detail({}))
   answers = { record_detail: () => reading.wait.then(() => detail({})) }
-  render(panel(invoice))
+  render(panel({}))
   expect(screen.getByRole('dialog', { name: 'Sales Invoice details' }).textContent).toContain('Live record · Read only')
   expect(screen.queryByRole('button', { name: 'Save PDF' })).toBeNull()
   await reading.open()
@@ -114,7 +113,7 @@ it('shows a cached invoice at once, but offers and makes its PDF only on what it
 
 it('asks nothing about a submitted invoice, and deletes a draft in the version just read', async () => {
   answers = { record_detail: () => detail({}) }
-  const { unmount } = render(panel(invoice))
+  const { unmount } = render(panel({}))
   await button('Save PDF')
   expect(asked).toEqual(['record_detail'])
   unmount()
@@ -126,7 +125,7 @@ it('asks nothing about a submitted invoice, and deletes a draft in the version j
     sales_invoice_draft: () => ({ name: 'A/1', modified: version, actions: { canEdit: true, canDelete: true } }),
     delete_sales_invoice: deleted,
   }
-  render(panel(invoice))
+  render(panel({}))
   fireEvent.click(await button('Delete invoice'))
   const question = await screen.findByRole('alertdialog')
   fireEvent.click(within(question).getByRole('button', { name: 'Cancel' }))
@@ -143,21 +142,21 @@ it('asks nothing about a submitted invoice, and deletes a draft in the version j
 it.each<[string, Partial<RecordDetailProps>, Partial<RecordDetail>, string, string[]]>([
   [
     'a product',
-    { domain: 'inventory', allowProductDelete: true },
+    { domain: 'inventory' },
     { domain: 'inventory', doctype: 'Item' },
     'Delete product',
     ['record_detail', 'product_form', 'record_detail', 'product_form', 'delete_product'],
   ],
   [
     'a supplier',
-    { domain: 'contacts', contactKind: 'supplier', allowContactDelete: true },
+    { domain: 'contacts', contactKind: 'supplier' },
     { domain: 'contacts', doctype: 'Supplier' },
     'Delete supplier',
     ['record_detail', 'record_detail', 'delete_business_contact'],
   ],
   [
     'an expense',
-    { domain: 'expenses', allowExpenseDraftActions: true },
+    { domain: 'expenses' },
     { domain: 'expenses', doctype: 'Expense Claim' },
     'Delete draft',
     ['record_detail', 'delete_expense_claim'],
@@ -170,6 +169,8 @@ it.each<[string, Partial<RecordDetailProps>, Partial<RecordDetail>, string, stri
     // The server tells of the change before it answers.
     [requests.at(-1) ?? '']: () => client.invalidateQueries(),
   }
+  // Without the stock history.
+  useAppStore.getState().setSession(erpnextSession({ permissions: ['inventory'] }))
   // The panel stays on screen: it must not read the record even then.
   render(panel(props))
   fireEvent.click(await button(name))
@@ -180,6 +181,27 @@ it.each<[string, Partial<RecordDetailProps>, Partial<RecordDetail>, string, stri
   expect(client.getQueryData(key)).toBeUndefined()
 })
 
+it.each<[Partial<RecordDetailProps>, string, boolean]>([
+  [{ domain: 'inventory' }, 'Edit product', true],
+  [{ domain: 'inventory' }, 'Delete product', false],
+  [{ domain: 'contacts', contactKind: 'customer' }, 'Delete customer', false],
+  [{ domain: 'expenses' }, 'Delete draft', false],
+  [{ domain: 'purchases' }, 'Save PDF', false],
+  [{ domain: 'projects' }, 'View task board', false],
+])('offers for Vyn POS only what that has: %j, %s', async (props, name, offered) => {
+  useAppStore.getState().setSession(vynSession({ permissions: ['inventory'] }))
+  const doctype = props.domain === 'purchases' ? 'Purchase Invoice' : 'Item'
+  answers = {
+    record_detail: () =>
+      detail({ domain: props.domain, doctype, actions: may({ canEdit: true, canDelete: true, canPrint: true }) }),
+    product_form: () => ({ itemCode: 'A/1', actions: { canEdit: true, canDelete: true } }),
+  }
+  render(panel(props))
+  await screen.findByText('Total')
+  await waitFor(() => expect(client.isFetching()).toBe(0))
+  expect(screen.queryByRole('button', { name }) !== null).toBe(offered)
+})
+
 it('says why a deletion failed, and lets it be tried again', async () => {
   answers = {
     record_detail: () => detail({ domain: 'contacts', doctype: 'Customer', actions: may({ canDelete: true }) }),
@@ -187,7 +209,7 @@ it('says why a deletion failed, and lets it be tried again', async () => {
       throw new Error('Ada Ltd is used by an invoice.')
     },
   }
-  render(panel({ domain: 'contacts', contactKind: 'customer', allowContactDelete: true }))
+  render(panel({ domain: 'contacts', contactKind: 'customer' }))
   fireEvent.click(await button('Delete customer'))
   fireEvent.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Delete customer' }))
   await screen.findByText('Ada Ltd is used by an invoice.')
@@ -208,7 +230,7 @@ it('counts a deletion without an answer as done once the record is gone, and onl
       throw new KnownFailure('unavailable', 'Orvanta could not load this data')
     },
   }
-  render(panel(invoice))
+  render(panel({}))
   const remove = async () => {
     fireEvent.click(await button('Delete invoice'))
     fireEvent.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Delete invoice' }))
@@ -235,9 +257,10 @@ it('stays the same when it becomes a page, with its history merged from pages th
   const pages = [[movement('a'), movement('b')], [movement('b', -3), movement('c')], []]
   answers = {
     record_detail: () => detail({ domain: 'inventory', doctype: 'Item' }),
+    product_form: () => ({ itemCode: 'A/1' }),
     product_stock_history: ({ page }) => ({ records: pages[Number(page) - 1], total: 9, page, pageSize: 20 }),
   }
-  const props = { domain: 'inventory', showInventoryHistory: true } as const
+  const props = { domain: 'inventory' } as const
   const { rerender } = render(panel(props))
   await screen.findByText('showing 2 of 9 movements')
   fireEvent.click(await button('Load more'))

@@ -8,7 +8,7 @@ import {
   lazyPage,
   navigate,
   pathSegment,
-  releaseCapabilitiesForBackend,
+  releaseInventoryAccess,
   sessionHintsVynAi,
   useAppStore,
 } from '../shell/index.ts'
@@ -30,22 +30,12 @@ const CommunicationHistory = lazyPage<CommunicationHistoryProps>(
   () => null,
 )
 
-/** A flag that is not given is false. */
 export interface RecordDetailProps {
   domain: RecordDomain
   id: string
   /** A page of its own instead of a drawer over the list. */
   fullPage: boolean
   contactKind?: ContactKind
-  allowContactDelete?: boolean
-  showInventoryHistory?: boolean
-  allowExpenseDraftActions?: boolean
-  allowProductEdit?: boolean
-  allowProductDelete?: boolean
-  allowSalesInvoiceEdit?: boolean
-  allowSalesInvoiceDelete?: boolean
-  allowSalesInvoiceOutput?: boolean
-  allowPurchaseInvoiceOutput?: boolean
   onClose: () => void
 }
 
@@ -88,7 +78,7 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
   const detail = record.data
   const { loading, error, retry, problem } = useReading(record.query)
   const currency = resolveCurrency(detail?.currency, session?.currency)
-  const { inventoryHistory, recordPerformance } = releaseCapabilitiesForBackend(session?.backend)
+  const showInventoryHistory = domain === 'inventory' && session !== null && releaseInventoryAccess(session).history
   const path = ownPath(props)
   const mail = mailTarget(props)
 
@@ -121,13 +111,11 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
       {detail && !error && (
         <>
           <ActionRow actions={actions} title={detail.title} target={props} />
-          {fullPage && recordPerformance && (domain === 'inventory' || (domain === 'contacts' && contactKind)) && (
+          {fullPage && (domain === 'inventory' || (domain === 'contacts' && contactKind)) && (
             <RecordPerformancePanel domain={domain} contactKind={contactKind} id={id} />
           )}
           <LineItems lines={detail.lineItems} currency={currency} />
-          {domain === 'inventory' && props.showInventoryHistory && inventoryHistory && (
-            <InventoryHistory id={id} enabled={actions.alive && record.query.isSuccess} />
-          )}
+          {showInventoryHistory && <InventoryHistory id={id} enabled={actions.alive && record.query.isSuccess} />}
           {mail && sessionHintsVynAi(session) && <CommunicationHistory target={mail} />}
         </>
       )}

@@ -3,7 +3,7 @@
 
 import { keepPreviousData, skipToken, useQuery } from '@tanstack/react-query'
 import type { ProductsSoldReport, ReportShiftOptions, SalesPersonReport } from '../../shared/requests/reports.ts'
-import { type ReportParams, readBusiness, releaseCapabilitiesForBackend, useAppStore } from '../shell/index.ts'
+import { type ReportParams, readBusiness } from '../shell/index.ts'
 
 export type { ProductsSoldReport, ReportParams, ReportShiftOptions, SalesPersonReport }
 export type ReportWindow = ProductsSoldReport['window']
@@ -30,12 +30,10 @@ export const useSalesPeople = (params: ReportParams | undefined) =>
     queryFn: params ? () => readBusiness('sales_person_performance', params) : skipToken,
   })
 
-export const useReportShifts = (company: string | undefined) => {
-  const { shiftFilter } = releaseCapabilitiesForBackend(useAppStore(state => state.session?.backend))
-  return useQuery({
+export const useReportShifts = (company: string | undefined) =>
+  useQuery({
     queryKey: ['shift-options', company ?? ''],
     queryFn: () => readBusiness('shift_options', { company: company ?? '' }),
-    enabled: shiftFilter && Boolean(company),
+    enabled: Boolean(company),
     staleTime: 60_000,
   })
-}

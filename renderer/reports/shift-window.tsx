@@ -6,7 +6,6 @@ import {
   dashboardNeedsCompany,
   isoDay,
   type ReportShiftState,
-  releaseCapabilitiesForBackend,
   reportWindowSlug,
   scopeSlug,
   shiftReportParams,
@@ -38,7 +37,6 @@ interface ReportScope {
 export const useReportScope = (): ReportScope => {
   const filters = useAppStore(state => state.filters)
   const session = useAppStore(state => state.session)
-  const { shiftFilter } = releaseCapabilitiesForBackend(session?.backend)
   const { company } = filters
   const [chosen, setChosen] = useState<{ company?: string; window: ReportShiftState | null }>({ company, window: null })
   if (chosen.company !== company) setChosen({ company, window: null })
@@ -47,7 +45,6 @@ export const useReportScope = (): ReportScope => {
   const choose = (next: ReportShiftState | null) => setChosen({ company, window: next })
 
   const controls = () => {
-    if (!shiftFilter) return null
     if (!company) return <span className={styles.hint}>Choose a business location to filter by shift.</span>
     if (!options?.available || options.shifts.length === 0) return null
     const { shifts, defaultShift } = options

@@ -27,7 +27,7 @@ const byPayment = {
   Total: byDueDate.Total,
 }
 
-export const SalesInvoicesPage = ({ canCreate, allowOutput }: { canCreate: boolean; allowOutput: boolean }) => {
+export const SalesInvoicesPage = () => {
   const filters = useAppStore(state => state.filters)
   const session = useAppStore(state => state.session)
   const summary = useSalesSummary(filters)
@@ -52,14 +52,12 @@ export const SalesInvoicesPage = ({ canCreate, allowOutput }: { canCreate: boole
         title="Sales invoices"
         partyTitle="Customer Information"
         viewsLabel="Invoice payment status"
-        allowOutput={allowOutput}
+        allowOutput
         currency={currency}
         action={
-          canCreate && (
-            <Button variant="primary" icon={Plus} onClick={() => navigate('/sales/new')}>
-              Create Invoice
-            </Button>
-          )
+          <Button variant="primary" icon={Plus} onClick={() => navigate('/sales/new')}>
+            Create Invoice
+          </Button>
         }
         texts={{
           loading: 'Loading invoices from Orvanta…',

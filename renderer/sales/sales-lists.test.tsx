@@ -53,7 +53,7 @@ const lastView = () => asked.findLast(({ name }) => name === 'list_records')?.pa
 const tabs = () => screen.getAllByRole('tab').map(tab => tab.textContent)
 
 it('asks for one business before it adds up several currencies, and names what both back ends tell apart', async () => {
-  show(<SalesInvoicesPage canCreate allowOutput />, erpnextSession())
+  show(<SalesInvoicesPage />, erpnextSession())
   await screen.findByText('Choose a business in the header to view invoice totals in its currency.')
   await screen.findByRole('button', { name: 'Open sales invoice A/1 for ada' })
   expect(asked.map(({ name }) => name)).toEqual(['list_records'])
@@ -91,7 +91,7 @@ it('filters no purchases by a customer, and takes a filtered list for no new bus
   records = []
   vi.setSystemTime(new Date(2026, 2, 20))
   useAppStore.getState().setFilters(presetRange('this_month'))
-  const { unmount } = show(<SalesInvoicesPage canCreate allowOutput />)
+  const { unmount } = show(<SalesInvoicesPage />)
   await screen.findByText(/your very first transaction/)
   act(() => useAppStore.getState().setFilters({ customer: 'ada', shift: 7 }))
   await screen.findByText(/^No sales invoice matches the chosen period and filters/)
@@ -112,7 +112,7 @@ it.each<[string, () => unknown, string]>([
   ['a failure', () => Promise.reject(new Error('The line is cut.')), 'The line is cut.'],
 ])('saves no PDF after %s', async (_, answer, message) => {
   recordDetail = answer
-  show(<SalesInvoicesPage canCreate allowOutput />)
+  show(<SalesInvoicesPage />)
   fireEvent.click(await screen.findByRole('button', { name: 'Download A/1' }))
   await screen.findByText(message, { exact: false })
   expect(savePdf).not.toHaveBeenCalled()
@@ -124,7 +124,7 @@ it('makes one PDF at a time, and none for a page that was left', async () => {
     new Promise(resolve => {
       answer = resolve
     })
-  const { unmount } = show(<SalesInvoicesPage canCreate allowOutput />)
+  const { unmount } = show(<SalesInvoicesPage />)
   const download = await screen.findByRole('button', { name: 'Download A/1' })
   download.focus()
   fireEvent.click(download)

@@ -5,7 +5,6 @@ import { PageTitle, TooltipGroup } from '../../kit/index.ts'
 import {
   isDarwin,
   navigate,
-  releaseCapabilitiesForBackend,
   requestNewVynAiChat,
   sessionHintsVynAi,
   useAppStore,
@@ -55,7 +54,6 @@ export const Shell = ({
   const searchField = useRef<{ focus: () => void }>(null)
 
   const hinted = sessionHintsVynAi(session)
-  const { globalSearch } = releaseCapabilitiesForBackend(session.backend)
   const entries = navigationEntries(rights)
   const actions = paletteActions(rights, startChat)
   const rail = collapsed || narrow
@@ -69,7 +67,7 @@ export const Shell = ({
 
   useShortcut('find', () => {
     if (overlay === 'search') searchField.current?.focus()
-    else if (globalSearch) setOverlay('search')
+    else setOverlay('search')
   })
   useShortcut('new', () => setOverlay(overlay === 'palette' ? null : 'palette'))
   useShortcut('vyn-ai', () => {
@@ -95,7 +93,7 @@ export const Shell = ({
             path={path}
             toggle={toggle}
             onToggleSidebar={rail || darwin ? toggleSidebar : undefined}
-            onSearch={globalSearch ? () => setOverlay('search') : undefined}
+            onSearch={() => setOverlay('search')}
             onLogout={onLogout}
           />
           <DecisionOutcome />

@@ -34,7 +34,7 @@ export const TopBar = ({
   path: string
   toggle: Ref<HTMLButtonElement>
   onToggleSidebar?: () => void
-  onSearch?: () => void
+  onSearch: () => void
   onLogout: () => Promise<void>
 }) => {
   const { notifications, clear } = useRealtimeFeed()
@@ -82,16 +82,14 @@ export const TopBar = ({
             </div>
           </Popover>
         )}
-        {onSearch && (
-          <IconButton
-            label={withShortcutHint('Search your business', 'find')}
-            aria-label="Search your business"
-            icon={Search}
-            iconSize={18}
-            className={styles.tool}
-            onClick={onSearch}
-          />
-        )}
+        <IconButton
+          label={withShortcutHint('Search your business', 'find')}
+          aria-label="Search your business"
+          icon={Search}
+          iconSize={18}
+          className={styles.tool}
+          onClick={onSearch}
+        />
         <Notifications {...menu('notifications')} notifications={notifications} onClear={clear} />
         <HelpMenu variant="topbar" listenForMenuRequests />
         <ProfileMenu {...menu('profile')} session={session} onLogout={onLogout} />

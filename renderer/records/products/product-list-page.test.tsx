@@ -60,10 +60,9 @@ beforeEach(() => {
 })
 afterEach(cleanup)
 
-const all = { allowExport: true, canCreate: true, canEdit: true, canDelete: true, canArchive: true }
-const list = (props: ProductListProps) => (
+const list = (props: Partial<ProductListProps>) => (
   <QueryClientProvider client={client}>
-    <ProductListPage {...all} {...props} />
+    <ProductListPage canDelete {...props} />
   </QueryClientProvider>
 )
 const button = (name: string) => screen.findByRole<HTMLButtonElement>('button', { name })
@@ -189,7 +188,7 @@ it('deletes a product only with a right that still stands', async () => {
 
 it('offers to change nothing of another product than that of the row', async () => {
   answers.product_form = () => ({ itemCode: 'MUG/2', actions: { canEdit: true, canDelete: true } })
-  render(list({ canArchive: false }))
+  render(list({}))
   await press('Options for Travel mug')
   await waitFor(() => expect(sentTo('product_form')).toHaveLength(1))
   await waitFor(() => expect(screen.queryByText('Loading available actions…')).toBeNull())

@@ -45,15 +45,14 @@ import {
 } from '../../shell/index.ts'
 import { exportProducts } from './product-export.ts'
 import styles from './product-list-page.module.css'
-import { ProductOptions, type ProductRights } from './product-options.tsx'
+import { ProductOptions } from './product-options.tsx'
 import { productOptionsQuery } from './product-queries.ts'
 import { isArchived, mayCreateProducts, priceOf, type StockState, skuOf, stockOf } from './product-record.ts'
 import { ProductThumbnail } from './product-thumbnail.tsx'
 
-export interface ProductListProps extends Partial<ProductRights> {
+export interface ProductListProps {
   archived?: boolean
-  allowExport?: boolean
-  canCreate?: boolean
+  canDelete: boolean
 }
 
 const views = [
@@ -154,14 +153,7 @@ const tableOf = (
 }
 
 /** The products, or those in the archive. The page stays when one view gives way to the other. */
-export const ProductListPage = ({
-  archived = false,
-  allowExport = false,
-  canCreate = false,
-  canEdit = false,
-  canDelete = false,
-  canArchive = false,
-}: ProductListProps) => {
+export const ProductListPage = ({ archived = false, canDelete }: ProductListProps) => {
   const filters = useAppStore(state => state.filters)
   const sessionCurrency = useAppStore(state => state.session?.currency)
   const [search, setSearch] = useState('')
@@ -175,7 +167,7 @@ export const ProductListPage = ({
   })
   const { total } = products
 
-  const options = useQuery({ ...productOptionsQuery, enabled: canCreate, refetchOnMount: 'always' })
+  const options = useQuery({ ...productOptionsQuery, enabled: !archived, refetchOnMount: 'always' })
   const { settled: knowsOptions } = useReadSinceOpened(options)
 
   const exporting = useCsvExport()
@@ -210,14 +202,12 @@ export const ProductListPage = ({
               onChange={path => navigate(path)}
             />
             <ListSearch label="Search products" value={search} onChange={setSearch} />
-            {allowExport && (
-              <ExportButton
-                state={exporting}
-                disabled={total === 0}
-                onClick={() => exporting.start(() => exportProducts(params, { archived, total }))}
-              />
-            )}
-            {canCreate && (options.isPending || mayCreateProducts(options.data)) && (
+            <ExportButton
+              state={exporting}
+              disabled={total === 0}
+              onClick={() => exporting.start(() => exportProducts(params, { archived, total }))}
+            />
+            {!archived && (options.isPending || mayCreateProducts(options.data)) && (
               <Button variant="primary" icon={Plus} withheld={!knowsOptions} onClick={() => navigate('/inventory/new')}>
                 New product
               </Button>
@@ -241,12 +231,7 @@ export const ProductListPage = ({
         }}
       />
       {opened && (
-        <ProductOptions
-          key={opened.id}
-          product={opened}
-          rights={{ canEdit, canDelete, canArchive }}
-          onClose={() => setOpened(null)}
-        />
+        <ProductOptions key={opened.id} product={opened} canDelete={canDelete} onClose={() => setOpened(null)} />
       )}
     </div>
   )

@@ -17,20 +17,14 @@ import { productFormQuery } from './product-queries.ts'
 import { countsAsArchived } from './product-record.ts'
 import { ProductThumbnail } from './product-thumbnail.tsx'
 
-export interface ProductRights {
-  canEdit: boolean
-  canDelete: boolean
-  canArchive: boolean
-}
-
 /** What can be done with one product of the list. It is created anew for each opening. */
 export const ProductOptions = ({
   product,
-  rights: { canEdit, canDelete, canArchive },
+  canDelete,
   onClose,
 }: {
   product: RecordSummary
-  rights: ProductRights
+  canDelete: boolean
   onClose: () => void
 }) => {
   const { id, title, image } = product
@@ -41,19 +35,14 @@ export const ProductOptions = ({
 
   // The change that a deletion brings about must not have the dead product read again.
   const alive = running !== 'delete'
-  const needsForm = canEdit || canDelete
-  const record = useQuery({
-    ...recordDetailQuery({ domain: 'inventory', id }),
-    enabled: (needsForm || canArchive) && alive,
-    staleTime: 0,
-  })
+  const record = useQuery({ ...recordDetailQuery({ domain: 'inventory', id }), enabled: alive, staleTime: 0 })
   const recordRead = useReadSinceOpened(record)
   const isFresh = recordRead.since && record.data?.id === id
-  const form = useQuery({ ...productFormQuery(id), enabled: needsForm && isFresh && alive })
+  const form = useQuery({ ...productFormQuery(id), enabled: isFresh && alive })
   const formRead = useReadSinceOpened(form)
 
   const { doctype, actions } = (isFresh && recordRead.settled && record.data) || {}
-  const offersArchive = canArchive && doctype === 'Item' && actions?.[archived ? 'canRestore' : 'canArchive'] === true
+  const offersArchive = doctype === 'Item' && actions?.[archived ? 'canRestore' : 'canArchive'] === true
   const granted = isFresh && formRead.settled && form.data?.itemCode === id ? form.data.actions : undefined
   const offersDelete = canDelete && granted?.canDelete === true
   const readingForm = record.isFetching || (isFresh && form.isFetching)
@@ -79,12 +68,12 @@ export const ProductOptions = ({
       unknownLabel="Loading available actions…"
       options={[
         { label: 'View product', icon: PanelRight, onSelect: leadTo(path) },
-        ...knownOption(canEdit && granted?.canEdit === true, canEdit && readingForm, {
+        ...knownOption(granted?.canEdit === true, readingForm, {
           label: 'Edit product',
           icon: Pencil,
           onSelect: leadTo(`${path}/edit`),
         }),
-        ...knownOption(offersArchive, canArchive && record.isFetching, {
+        ...knownOption(offersArchive, record.isFetching, {
           label: archived ? 'Restore product' : 'Archive product',
           icon: archived ? ArchiveRestore : Archive,
           running: running === 'archive',
@@ -106,7 +95,7 @@ export const ProductOptions = ({
             <RetryButton
               retry={() => {
                 void record.refetch()
-                if (needsForm && isFresh) void form.refetch()
+                if (isFresh) void form.refetch()
               }}
             />
           }
