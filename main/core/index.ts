@@ -24,7 +24,7 @@ export { backgroundLaunch } from './launch.ts'
 export { errorName, type Log } from './log.ts'
 export { escapeXml } from './markup.ts'
 export { Presses } from './presses.ts'
-export { isSiteFailure, isVynFailure } from './refusals.ts'
+export { isSiteFailure, isVynFailure, refusesCredential } from './refusals.ts'
 export {
   fromMainWindow,
   type HandlerOptions,

@@ -73,7 +73,8 @@ describe('a request to a workspace', () => {
       { status: 401, body: { exc_type: 'AuthenticationError' } },
       'Your Orvanta session has expired. Please sign in again.',
     ],
-    ['a firewall', { status: 401, body: '<html>' }, 'Orvanta could not load this data (returned 401)'],
+    ['an ended session, without a word', { status: 401 }, 'Your Orvanta session has expired. Please sign in again.'],
+    ['a firewall', { status: 401, body: '\n<!doctype html>' }, 'Orvanta could not load this data (returned 401)'],
     [
       'an exception',
       { status: 409, body: { exception: 'server.exceptions.ValidationError: Posting date is required' } },

@@ -8,6 +8,7 @@ import {
   type Log,
   NoAnswerError,
   type PdfMethod,
+  refusesCredential,
 } from '../core/index.ts'
 import { type DesktopSession, PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
 import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED } from './documents/index.ts'
@@ -117,7 +118,7 @@ export class ErpNextSite {
     })
     if (!answer || answer.status >= 300) {
       this.log('warn', 'File download failed', { status: answer?.status })
-      if (this.isSessionOver(answer)) throw new SessionExpiredError()
+      if (refusesCredential(answer)) throw new SessionExpiredError()
       if (answer?.status === 403) throw new PermissionDeniedError('You do not have permission to download this file')
       if (answer?.status === 404) throw new Error('This file is no longer in your workspace')
       throw new Error('Orvanta could not download this file')
@@ -146,7 +147,7 @@ export class ErpNextSite {
       status: answer?.status,
       excType: exceptionName(failure),
     })
-    if (this.isSessionOver(answer)) throw new SessionExpiredError()
+    if (refusesCredential(answer)) throw new SessionExpiredError()
     if (answer?.status === 403) throw new PermissionDeniedError(PDF_NOT_ALLOWED)
     throw new Error(erpNextErrorMessage(failure, answer?.status))
   }
@@ -165,10 +166,6 @@ export class ErpNextSite {
     }
   }
 
-  private isSessionOver(answer: HttpResponse | null): boolean {
-    return answer?.status === 401 && isSiteFailure(answer.json())
-  }
-
   private payload(answer: HttpResponse): unknown {
     const body = answer.json()
     // A page of the site or of somebody in between, or an answer that broke off.
@@ -182,7 +179,7 @@ export class ErpNextSite {
     const failure = normalizeFailure(body)
     const excType = exceptionName(failure)
     this.log('warn', message, { path, status, excType })
-    if (this.isSessionOver(answer)) return new SessionExpiredError()
+    if (refusesCredential(answer)) return new SessionExpiredError()
     if (status === 403 || excType === 'PermissionError') return new PermissionDeniedError(refusalMessage(failure))
     const isOwn = isSiteFailure(body)
     const sentence = erpNextErrorMessage(failure, status)

@@ -11,8 +11,9 @@ import {
   type ConfigReader,
   type Http,
   type HttpRequest,
-  isVynFailure,
+  type HttpResponse,
   NoAnswerError,
+  refusesCredential,
   vynHeaders,
 } from '../core/index.ts'
 import { type DesktopSession, SessionExpiredError, type VynProof } from '../identity/index.ts'
@@ -33,10 +34,10 @@ const nativeProof = (session: DesktopSession): VynProof => {
   return vyn
 }
 
-const responseError = (body?: unknown, status?: number): Error => {
-  const { code, message, details } = fields(fields(body).error)
+const responseError = (answer: HttpResponse | null): Error => {
+  const { code, message, details } = fields(fields(answer?.json()).error)
   // A wrong password is refused with the same status as an ended session.
-  if (status === 401 && isVynFailure(body) && code !== 'REAUTHENTICATION_FAILED') return new SessionExpiredError()
+  if (refusesCredential(answer) && code !== 'REAUTHENTICATION_FAILED') return new SessionExpiredError()
   const sentence = firstTextIn(details) || (typeof message === 'string' && message.trim())
   return new Error((sentence || 'Vyn could not complete account deletion.').slice(0, 500))
 }
@@ -77,12 +78,11 @@ export class AccountDeletionService {
     const answer = await this.outside
       .http({ ...request, url, timeout: TIMEOUT, headers: { ...vynHeaders(proof), ...headers } })
       .catch(failure => {
-        throw failure instanceof NoAnswerError ? responseError() : failure
+        throw failure instanceof NoAnswerError ? responseError(null) : failure
       })
-    const body = answer.json()
-    const { ok, data } = fields(body)
+    const { ok, data } = fields(answer.json())
     if (answer.status >= 200 && answer.status < 300 && ok === true && isRecord(data)) return data
-    throw responseError(body, answer.status)
+    throw responseError(answer)
   }
 
   private endpoint(path: string): string {

@@ -162,6 +162,7 @@ describe('a stored workspace session', () => {
     ['kept while the site is down', { status: 503 }, undefined, deviceToken(1)],
     ['kept after nonsense', { body: { message: {} } }, undefined, deviceToken(1)],
     ['dropped when refused', ended, undefined, undefined],
+    ['dropped when refused in a plain text', { status: 401, body: 'Unauthorized' }, undefined, undefined],
     ['kept when a firewall refuses', { status: 403, body: '<html>' }, undefined, deviceToken(1)],
   ])('is %s', async (_name, bootstrap, restored, stored) => {
     const bench = await createAuthBench()
@@ -215,8 +216,11 @@ describe('renewing a workspace session', () => {
     const bench = await createAuthBench()
     const session = await bench.signInToSite()
     const other = { user: { ...siteAccount.user, id: 'tomas@acme.test' } }
-    bench.servers.on('refresh_device_session', { status: 401 }, ended, { status: 500 }, () => bench.grant(2, other))
+    const page = { status: 401, body: '<html>' }
+    const answers = [page, ended, { status: 401 }, { status: 500 }, () => bench.grant(2, other)]
+    bench.servers.on('refresh_device_session', ...answers)
     await expect(bench.auth.refresh(session)).rejects.toThrow('answered 401')
+    await expect(bench.auth.refresh(session)).rejects.toBeInstanceOf(SessionExpiredError)
     await expect(bench.auth.refresh(session)).rejects.toBeInstanceOf(SessionExpiredError)
     await expect(bench.auth.refresh(session)).rejects.toThrow('answered 500')
     await expect(bench.auth.refresh(session)).rejects.toThrow('did not establish a valid Orvanta session')

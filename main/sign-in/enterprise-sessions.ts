@@ -116,8 +116,7 @@ export class EnterpriseSessions {
       return null
     }
     try {
-      const headers = { ...bearer(stored), Accept: 'application/json' }
-      const answer = await site.call(stored.siteUrl, 'bootstrap', { method: 'GET', headers })
+      const answer = await site.call(stored.siteUrl, 'bootstrap', { method: 'GET', headers: bearer(stored) })
       const { appLogo: _, ...credentials } = stripInvalidEnterpriseVynProof(stored, clock.now())
       const session = { ...credentials, ...bootstrapProjection(answer, stored.user.id) }
       await keeper.renewed(session, hold)
@@ -253,7 +252,7 @@ export class EnterpriseSessions {
 
   private async mintEnterpriseAssertion(session: DesktopSession): Promise<string> {
     const answer = await this.outside.site.call(session.siteUrl, 'create_vyn_ai_exchange', {
-      headers: { ...bearer(session), Accept: 'application/json' },
+      headers: bearer(session),
       body: {},
     })
     const record = methodAnswer(answer)

@@ -6,21 +6,20 @@ import {
   type HttpResponse,
   isSiteFailure,
   NoAnswerError,
+  refusesCredential,
 } from '../core/index.ts'
 
 /** A workspace's site answered with an error status. */
 export class SiteStatusError extends Error {
   override readonly name = 'SiteStatusError'
-  constructor(
-    readonly status: number,
-    private readonly body?: unknown,
-  ) {
-    super(`The workspace answered ${status}`)
-  }
-
+  readonly status: number
   /** The site itself no longer accepts the device's token. */
-  get refused(): boolean {
-    return isSiteFailure(this.body) && (this.status === 401 || this.status === 403)
+  readonly refused: boolean
+
+  constructor(answer: HttpResponse) {
+    super(`The workspace answered ${answer.status}`)
+    this.status = answer.status
+    this.refused = refusesCredential(answer) || (answer.status === 403 && isSiteFailure(answer.json()))
   }
 }
 
@@ -46,12 +45,13 @@ export class EnterpriseSite {
   }
 
   async call(siteUrl: string, method: DeviceMethod, request: SiteRequest): Promise<unknown> {
-    return (await this.send(siteUrl + desktopApiPath(method), request)).json()
+    const headers = { Accept: 'application/json', ...request.headers }
+    return (await this.send(siteUrl + desktopApiPath(method), { ...request, headers })).json()
   }
 
   private async send(url: string, request: SiteRequest): Promise<HttpResponse> {
     const answer = await this.http({ method: 'POST', timeout: TIMEOUT, ...request, url })
-    if (answer.status < 200 || answer.status >= 300) throw new SiteStatusError(answer.status, answer.json())
+    if (answer.status < 200 || answer.status >= 300) throw new SiteStatusError(answer)
     return answer
   }
 }

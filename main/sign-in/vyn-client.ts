@@ -6,6 +6,7 @@ import {
   type HttpRequest,
   isVynFailure,
   NoAnswerError,
+  refusesCredential,
   type VynAccountRoute,
   vynHeaders,
 } from '../core/index.ts'
@@ -134,6 +135,10 @@ export class VynClient {
     const retryAfterMs = retryAfter(headers)
     throw isVynFailure(body)
       ? vynErrorFromEnvelope(body, status, retryAfterMs)
-      : new VynApiError('Vyn could not complete this request.', { statusCode: status, retryAfterMs })
+      : new VynApiError('Vyn could not complete this request.', {
+          statusCode: status,
+          retryAfterMs,
+          fromService: refusesCredential(answer),
+        })
   }
 }

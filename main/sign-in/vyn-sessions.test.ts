@@ -226,6 +226,7 @@ describe('restoring', () => {
     { name: 'reads the account anew', age: 1, bootstrap: [all], refreshes: 0, token: 'access-1', stored: 'access-1' },
     { name: 'rotates an expired token first', age: 61, bootstrap: [all], refreshes: 1, token: 'access-2' },
     { name: 'rotates once when refused', age: 1, bootstrap: [refusal(401), all], refreshes: 1, token: 'access-2' },
+    { name: 'rotates also without a word', age: 1, bootstrap: [{ status: 401 }, all], refreshes: 1, token: 'access-2' },
     { name: 'gives up when refused again', age: 1, bootstrap: [refusal(401)], refreshes: 1, token: undefined },
     {
       name: 'keeps the session when the server is silent',

@@ -1,11 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import { NoAnswerError } from '../../core/index.ts'
+import { answerWith } from '../../core/scripted-http.ts'
 import { VynAiSessionInvalidError, VynAiUnavailableError } from '../failures.ts'
 import { friendly, friendlyLiveVoice, RefusedAnswer, unwrap } from './refusals.ts'
 import { ownerFacing, publicVynAiMessage } from './wording.ts'
 
 const refused = (status: number, error?: object, more: object = {}) =>
-  new RefusedAnswer(status, error && { ok: false, error, ...more })
+  new RefusedAnswer({ ...answerWith({ status }), json: () => error && { ok: false, error, ...more } })
 
 const nested = (depth: number): unknown => (depth === 0 ? 'deep' : [nested(depth - 1)])
 
@@ -15,7 +16,13 @@ describe('a failure', () => {
     ['too late', new NoAnswerError('timeout'), 'Vyn AI is taking longer than expected.', true],
     ['out of reach', new NoAnswerError('unreachable'), 'Vyn AI could not be reached. Check your connection.', true],
     ['401', refused(401, { message: 'Go away' }), 'Vyn AI is reconnecting to your secure session.', true],
-    ['401 of a firewall', refused(401), 'Vyn AI could not complete this request.', false],
+    ['401 without a word', refused(401), 'Vyn AI is reconnecting to your secure session.', true],
+    [
+      '401 of a firewall',
+      new RefusedAnswer(answerWith({ status: 401, body: '<html>' })),
+      'Vyn AI could not complete this request.',
+      false,
+    ],
     ['403, wrong device', refused(403, { code: ' device_mismatch ' }), 'Vyn AI is reconnecting', true],
     ['403', refused(403, { code: 'no_plan', message: 'No manager here' }), 'No Vyn AI here', false, 'NO_PLAN'],
     ['403, silent', refused(403), 'Vyn AI is not available for this account.', false],
@@ -48,7 +55,12 @@ describe('a failure', () => {
       'ENTERPRISE_ASSERTION_STALE',
     ],
     ['422, details', refused(422, { message: 'No', details: { body: ['', ' Too long '] } }), 'Too long', false],
-    ['422, errors beside', new RefusedAnswer(422, { errors: { body: ['Too short'] } }), 'Too short', false],
+    [
+      '422, errors beside',
+      new RefusedAnswer(answerWith({ status: 422, body: { errors: { body: ['Too short'] } } })),
+      'Too short',
+      false,
+    ],
     ['422, deep details', refused(422, { message: 'No', details: nested(5_000) }), 'No', false],
     ['422, silent', refused(422), 'Vyn AI could not complete this request.', false],
     ['409, in progress', refused(409, { code: 'REQUEST_IN_PROGRESS' }), 'Vyn AI is still reconciling', true],

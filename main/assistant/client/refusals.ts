@@ -3,7 +3,7 @@
 
 import { isVynAiConnectionFailureCode } from '../../../shared/assistant/index.ts'
 import { fields, firstTextIn, isRecord, trimmed } from '../../../shared/checks.ts'
-import { NoAnswerError } from '../../core/index.ts'
+import { type HttpResponse, NoAnswerError, refusesCredential } from '../../core/index.ts'
 import {
   VYN_AI_ASSERTION_STALE,
   VynAiConnectionVerificationError,
@@ -16,11 +16,13 @@ import { publicVynAiMessage } from './wording.ts'
 /** The service answered with a status that is no success. */
 export class RefusedAnswer extends Error {
   override readonly name = 'RefusedAnswer'
-  constructor(
-    readonly status: number,
-    readonly body: unknown,
-  ) {
-    super(`Refused with ${status}`)
+  readonly status: number
+  readonly body: unknown
+
+  constructor(readonly answer: HttpResponse) {
+    super(`Refused with ${answer.status}`)
+    this.status = answer.status
+    this.body = answer.json()
   }
 }
 
@@ -41,11 +43,9 @@ export const unwrap = (body: unknown): unknown => {
   throw new VynAiUnavailableError(publicVynAiMessage(message) || COULD_NOT_COMPLETE, true)
 }
 
-/** Only in the service's own words: a renewed proof that is refused again ends a Vyn POS session. */
-const refusesProof = ({ status, body }: RefusedAnswer): boolean => {
-  const error = envelopeError(body)
-  if (!error) return false
-  return status === 401 || (status === 403 && (error.code === 'SESSION_INVALID' || error.code === 'DEVICE_MISMATCH'))
+const refusesProof = ({ answer, status, body }: RefusedAnswer): boolean => {
+  const code = envelopeError(body)?.code
+  return refusesCredential(answer) || (status === 403 && (code === 'SESSION_INVALID' || code === 'DEVICE_MISMATCH'))
 }
 
 /**

@@ -151,7 +151,7 @@ export class AssistantTransport {
       maximumBytes,
     })
     if (answer.status >= 200 && answer.status < 300) return answer
-    throw new RefusedAnswer(answer.status, answer.json())
+    throw new RefusedAnswer(answer)
   }
 
   /** Words the failure for the user and logs it under the name. */

@@ -1,15 +1,17 @@
 import { isRecord } from '../../../shared/checks.ts'
-import { isVynFailure, NoAnswerError } from '../../core/index.ts'
+import { type HttpResponse, isVynFailure, NoAnswerError, refusesCredential } from '../../core/index.ts'
 
 /** The service answered, and not with what it was asked for. */
 export class RefusedAnswerError extends Error {
   override readonly name = 'RefusedAnswerError'
 
-  constructor(
-    readonly status: number,
-    readonly body: unknown,
-  ) {
-    super(`The service answered ${status}`)
+  readonly status: number
+  readonly body: unknown
+
+  constructor(readonly answer: HttpResponse) {
+    super(`The service answered ${answer.status}`)
+    this.status = answer.status
+    this.body = answer.json()
   }
 }
 
@@ -36,7 +38,7 @@ const responseCode = (failure: unknown): string => {
 
 /** The credentials themselves were refused: renewed ones may do. */
 export const isAuthenticationRejection = (failure: unknown): boolean => {
-  if (failure instanceof RefusedAnswerError && !isVynFailure(failure.body)) return false
+  if (failure instanceof RefusedAnswerError && !isVynFailure(failure.body)) return refusesCredential(failure.answer)
   const status = responseStatus(failure)
   return status === 401 || (status === 403 && ['SESSION_INVALID', 'DEVICE_MISMATCH'].includes(responseCode(failure)))
 }

@@ -269,7 +269,7 @@ export class VynConnection {
   private async exchange(request: Pick<HttpRequest, 'method' | 'url' | 'body'>): Promise<unknown> {
     const { headers, requests } = this
     const answer = await this.outside.http({ ...request, headers, timeout: TIMEOUT, signal: requests.signal })
-    if (answer.status < 200 || answer.status > 299) throw new RefusedAnswerError(answer.status, answer.json())
+    if (answer.status < 200 || answer.status > 299) throw new RefusedAnswerError(answer)
     return answer.json()
   }
 

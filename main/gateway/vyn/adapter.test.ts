@@ -79,6 +79,7 @@ describe('a request to the POS service', () => {
       { message: 'Later', code: 'BUSY', kind: null },
     ],
     ['an ended session', { status: 401, body: failed({}) }, { name: 'SessionExpiredError' }],
+    ['an ended session, in plain JSON', { status: 401, body: { message: 'No' } }, { name: 'SessionExpiredError' }],
     ['a firewall', { status: 401, body: '<html>' }, { name: 'VynRequestError', status: 401 }],
     [
       'a refused right',

@@ -8,6 +8,7 @@ import {
   isVynFailure,
   type Log,
   NoAnswerError,
+  refusesCredential,
   type VynBusinessRoute,
   vynHeaders,
 } from '../../core/index.ts'
@@ -124,7 +125,7 @@ export class VynTransport {
     const status = answer?.status
     const failure = vynFailure(body, status)
     this.log('warn', 'Vyn API request failed', { path, status, reason: failure.code })
-    if (status === 401 && isVynFailure(body)) throw new SessionExpiredError()
+    if (refusesCredential(answer)) throw new SessionExpiredError()
     if (status === 403) throw new PermissionDeniedError(failure.message)
     throw failure
   }

@@ -142,8 +142,8 @@ describe('the documents library', () => {
   })
 
   it.each<[PosAnswer | Error, object]>([
-    [{ status: 401, body: { ok: false } }, { name: 'SessionExpiredError' }],
-    [{ status: 401 }, { name: 'VynRequestError' }],
+    [{ status: 401 }, { name: 'SessionExpiredError' }],
+    [{ status: 401, body: '<html>' }, { name: 'VynRequestError' }],
     [{ status: 403 }, { message: 'You do not have permission to download this document.' }],
     [{ status: 500 }, { message: 'Vyn could not download this document (returned 500).', status: 500 }],
     [new NoAnswerError('too-large'), { message: 'Vyn could not download this document.' }],

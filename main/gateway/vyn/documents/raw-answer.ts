@@ -1,4 +1,4 @@
-import { type HttpResponse, isVynFailure, type Log } from '../../../core/index.ts'
+import { type HttpResponse, type Log, refusesCredential } from '../../../core/index.ts'
 import { PermissionDeniedError, SessionExpiredError } from '../../../identity/index.ts'
 import { VynRequestError } from '../../errors.ts'
 
@@ -20,7 +20,7 @@ export const succeeded = (
   if (answer && answer.status >= 200 && answer.status < 300) return answer
   const status = answer?.status
   log('warn', logged, { status, ...context })
-  if (status === 401 && isVynFailure(answer?.json())) throw new SessionExpiredError()
+  if (refusesCredential(answer)) throw new SessionExpiredError()
   if (status === 403) throw new PermissionDeniedError(denied)
   throw new VynRequestError(status === undefined ? `${failed}.` : `${failed} (returned ${status}).`, status)
 }
