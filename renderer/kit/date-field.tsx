@@ -60,7 +60,9 @@ export const DateField = ({
     if (input.current && input.current.value !== value) input.current.value = value
   }, [value])
   useLayoutEffect(() => {
-    if (!inUse.current) setLimits(input.current, { min, max })
+    // Once it has the focus, the calendar may be opened in it again.
+    const isPicked = !typed.current && document.activeElement === input.current
+    if (!inUse.current || isPicked) setLimits(input.current, { min, max })
   }, [min, max])
   useEffect(() => () => window.clearTimeout(timer.current), [])
 

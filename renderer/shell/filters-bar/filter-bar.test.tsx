@@ -72,10 +72,13 @@ it('leaves the limits of a date as they are while the mouse is being pressed on 
   press('Filter by date')
   const to = screen.getByLabelText<HTMLInputElement>('To date')
   fireEvent.pointerDown(to)
-  fireEvent.change(screen.getByLabelText('From date'), { target: { value: '2026-03-02' } })
-  expect([filters().from, to.min]).toEqual(['2026-03-02', '2026-03-06'])
-  fireEvent.focus(to)
-  expect(to.min).toBe('2026-03-02')
+  fireEvent.change(screen.getByLabelText('From date'), { target: { value: '2023-03-02' } })
+  expect([to.min, to.max]).toEqual(['', '2026-03-12'])
+  act(() => to.focus())
+  expect([to.min, to.max]).toEqual(['2023-03-02', '2025-03-02'])
+  // The calendar can be opened again where the day was picked.
+  fireEvent.change(to, { target: { value: '2023-03-31' } })
+  expect([to.min, to.max]).toEqual(['', '2026-03-12'])
 })
 
 it('keeps a From date after the To date to itself until the other has followed', async () => {
@@ -90,6 +93,40 @@ it('keeps a From date after the To date to itself until the other has followed',
   fireEvent.change(screen.getByLabelText('To date'), { target: { value: '2026-04-10' } })
   expect(filters()).toMatchObject({ preset: 'custom', from: '2026-04-05', to: '2026-04-10' })
   expect(from.getAttribute('aria-invalid')).toBeNull()
+})
+
+const early = { 'From date': '2022-01-10', 'To date': '2023-01-05' }
+const late = { 'From date': '2026-02-02', 'To date': '2026-03-12' }
+it.each([
+  ['start first', ['From date', 'To date'] as const],
+  ['end first', ['To date', 'From date'] as const],
+])('offers the days of any period up to two years long, %s', async (_, order) => {
+  await start()
+  press('Last 7 days')
+  press('Filter by date')
+  for (const period of [early, late]) {
+    for (const name of order) {
+      const field = screen.getByLabelText<HTMLInputElement>(name)
+      const day = period[name]
+      expect({ name, day, isOffered: field.min <= day && day <= field.max }).toMatchObject({ isOffered: true })
+      fireEvent.change(field, { target: { value: day } })
+    }
+    expect(filters()).toMatchObject({ preset: 'custom', from: period['From date'], to: period['To date'] })
+  }
+})
+
+it('offers only days that make a period with the date that waits for them', async () => {
+  await start()
+  press('Last 7 days')
+  press('Filter by date')
+  const [from, to] = ['From date', 'To date'].map(name => screen.getByLabelText<HTMLInputElement>(name))
+  if (!from || !to) throw new Error('There are no dates')
+  const limits = () => [from.min, from.max, to.min, to.max]
+  expect(limits()).toEqual(['', '2026-03-12', '', '2026-03-12'])
+  fireEvent.change(from, { target: { value: '2022-01-10' } })
+  expect(limits()).toEqual(['', '2026-03-12', '2022-01-10', '2024-01-10'])
+  fireEvent.change(to, { target: { value: '2021-06-30' } })
+  expect(limits()).toEqual(['', '2021-06-30', '', '2026-03-12'])
 })
 
 it('asks for no period of more than two years', async () => {

@@ -1,7 +1,7 @@
 import { Search, SlidersHorizontal } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import { filters as filterFields } from '../../../shared/requests/common.ts'
-import { isWithinTwoYears } from '../../../shared/requests/periods.ts'
+import { isWithinTwoYears, twoYearsAfter } from '../../../shared/requests/periods.ts'
 import { Button, classes, DateField, SelectField, TextField } from '../../kit/index.ts'
 import { useAppStore } from '../app-store.ts'
 import { warehouseScopeOptions } from '../business-locations.ts'
@@ -50,6 +50,7 @@ export const FilterBar = ({
   )
   const today = isoDay(new Date())
   const period = usePeriod()
+  const { waiting } = period
   const customer = useCustomerText(withoutCustomer)
   const toggle = () => setExpanded(open => !open)
   const close = () => {
@@ -130,7 +131,7 @@ export const FilterBar = ({
                 label="From date"
                 rested
                 value={period.from}
-                max={[filters.to, today].sort()[0]}
+                max={earlier(today, waiting.to)}
                 error={period.wrong === 'from' ? period.problem : null}
                 onChange={from => period.change({ from })}
               />
@@ -138,8 +139,8 @@ export const FilterBar = ({
                 label="To date"
                 rested
                 value={period.to}
-                min={filters.from}
-                max={today}
+                min={waiting.from}
+                max={earlier(today, waiting.from && twoYearsAfter(waiting.from))}
                 error={period.wrong === 'to' ? period.problem : null}
                 onChange={to => period.change({ to })}
               />
@@ -189,6 +190,8 @@ export const FilterBar = ({
   )
 }
 
+const earlier = (day: string, other: string | undefined) => (other && other < day ? other : day)
+
 /** Why nothing can be asked for the period, told at the date that is missing or was changed last. */
 const problemOf = (from: string, to: string, side: 'from' | 'to'): string | null => {
   if (!from || !to) return 'Choose a date.'
@@ -216,7 +219,12 @@ const usePeriod = () => {
     if (found) setDraft({ ...next, held, wrong: changed, problem: found })
     else useAppStore.getState().setFilters({ preset: 'custom', ...next })
   }
-  return { from, to, wrong, problem, change }
+  /**
+   * The one date that was chosen and has no period yet: it alone limits the other. A limit from a date in force would
+   * leave only periods that overlap it.
+   */
+  const waiting: { from?: string; to?: string } = wrong ? { [wrong]: wrong === 'from' ? from : to } : {}
+  return { from, to, wrong, problem, waiting, change }
 }
 
 /** The text in the customer field. The filter follows once typing has rested, and leads when it changes elsewhere. */
