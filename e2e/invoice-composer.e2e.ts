@@ -3,7 +3,7 @@
 import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, it } from 'vitest'
 import { launchSignedIn, serve, until } from './harness.ts'
-import { button, control, go, press } from './page-steps.ts'
+import { button, control, go, press, shows } from './page-steps.ts'
 
 const services = await serve()
 beforeEach(() => services.switches.reset())
@@ -124,4 +124,30 @@ it.each([
   await press(page, 'Control+s')
   await until('the changed draft', () => sale.lines[0]?.quantity === 4)
   expect([changed, sale.lines.length]).toEqual([money(sale.total), 1])
+})
+
+it('saves for somebody who goes on at once, and tells on the next page what was refused', async () => {
+  const { book, switches } = services
+  const { page } = await launchSignedIn(services, { workspace: 'acme' })
+  const [company] = book.companies
+  const customer = book.contacts.find(one => one.kind === 'customer' && one.companyId === company?.id)
+  const product = book.products.find(
+    one => one.companyId === company?.id && one.forSale && !one.archived && one.type === 'single',
+  )
+  if (!customer || !product) throw new Error('The books are empty')
+  const saveAndLeave = async (remarks: string) => {
+    await go(page, '/sales/new')
+    await choose(page, 'Select customer', customer.displayName)
+    await choose(page, 'Add a product', product.name)
+    await write(page, 'Invoice notes', remarks)
+    switches.fault({ path: 'orvanta.desktop_api.sales_invoice_options', delay: 1500 })
+    await button(page, 'Save to drafts').click()
+    await go(page, '/expenses')
+  }
+  await saveAndLeave('On the way out')
+  await until('the draft in the books', () => book.sales.some(one => one.remarks === 'On the way out'))
+  switches.fault({ path: 'orvanta.desktop_api.create_sales_invoice', status: 403 })
+  await saveAndLeave('Refused')
+  await shows(page, `The new invoice for ${customer.displayName} was not saved.`)
+  expect(page.url()).toMatch(/#\/expenses$/)
 })

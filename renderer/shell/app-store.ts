@@ -11,6 +11,12 @@ export interface WorkspaceCapabilities {
   files: { enabled: boolean; reason?: string }
 }
 
+/** A save that was refused or failed after its page was left. */
+export interface FailedSave {
+  author: RendererSession
+  message: string
+}
+
 export interface AppStoreState {
   /** The stored session has not been asked for yet. */
   booting: boolean
@@ -28,6 +34,8 @@ export interface AppStoreState {
     capabilities: WorkspaceCapabilities | null
     failed: boolean
   }
+  /** The frame tells their author of them. */
+  failedSaves: readonly FailedSave[]
 }
 
 interface AppStore extends AppStoreState {
@@ -41,6 +49,8 @@ interface AppStore extends AppStoreState {
   setWorkspaceCapabilities: (session: RendererSession, capabilities: WorkspaceCapabilities | null) => void
   toggleSidebar: () => void
   collapseSidebar: () => void
+  tellFailedSave: (failure: FailedSave) => void
+  forgetFailedSave: (failure: FailedSave) => void
 }
 
 const noShifts: VynShift[] = []
@@ -77,6 +87,10 @@ const scopedFilters = (
   return isSame ? filters : patched(filters, scope)
 }
 
+/** Whoever has been signed out meanwhile is told after signing in again, and nobody else is. */
+const toldTo = (session: RendererSession | null, failures: readonly FailedSave[]): readonly FailedSave[] =>
+  session && failures.length > 0 ? failures.filter(({ author }) => isSameAccount(author, session)) : failures
+
 /** What the screens share and no server holds. Every start begins anew. */
 export const useAppStore = create<AppStore>(set => ({
   booting: true,
@@ -87,6 +101,7 @@ export const useAppStore = create<AppStore>(set => ({
   sidebarCollapsed: true,
   tasksBeside: false,
   workspaceCapabilities: noCapabilities,
+  failedSaves: [],
 
   setBooting: booting => set({ booting }),
   setSession: session =>
@@ -94,6 +109,7 @@ export const useAppStore = create<AppStore>(set => ({
       session,
       filters: scopedFilters(state.filters, state.session, session),
       shifts: seesNoLess(state.session, session) ? state.shifts : noShifts,
+      failedSaves: toldTo(session, state.failedSaves),
       ...(!session && { workspaceCapabilities: noCapabilities }),
     })),
   setConnection: connection => set({ connection }),
@@ -108,4 +124,7 @@ export const useAppStore = create<AppStore>(set => ({
     set({ workspaceCapabilities: { session, capabilities, failed: capabilities === null } }),
   toggleSidebar: () => set(({ sidebarCollapsed }) => ({ sidebarCollapsed: !sidebarCollapsed })),
   collapseSidebar: () => set({ sidebarCollapsed: true }),
+  tellFailedSave: failure =>
+    set(({ session, failedSaves }) => ({ failedSaves: toldTo(session, [...failedSaves, failure]) })),
+  forgetFailedSave: failure => set(({ failedSaves }) => ({ failedSaves: failedSaves.filter(one => one !== failure) })),
 }))

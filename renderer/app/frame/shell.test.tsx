@@ -184,6 +184,22 @@ it('reads what a change without an answer has come to, as soon as it is told', a
   await waitFor(() => expect(sales).toHaveBeenCalledTimes(3))
 })
 
+it('tells their author of saves that failed after the page was left, until it is noted', async () => {
+  const author = erpnextSession()
+  const bo = erpnextSession({ user: { id: 'bo', email: '', fullName: 'Bo' } })
+  const store = useAppStore.getState()
+  await start()
+  act(() => store.setSession(null))
+  act(() => store.tellFailedSave({ author, message: 'Invoice 7 was not saved.' }))
+  act(() => store.setSession(author))
+  expect(screen.getByRole('alert').textContent).toBe('Invoice 7 was not saved.')
+  await user.click(screen.getByRole('button', { name: 'Dismiss' }))
+  expect(screen.queryByRole('alert')).toBeNull()
+  act(() => store.tellFailedSave({ author, message: 'Invoice 8 was not saved.' }))
+  act(() => store.setSession(bo))
+  expect(screen.queryByRole('alert')).toBeNull()
+})
+
 it('lists what the account may see of the events, and reads again what each made stale', async () => {
   await start(erpnextSession({ permissions: ['dashboard', 'sales'] }))
   await main.tell('event', event('1'))

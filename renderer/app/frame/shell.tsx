@@ -17,6 +17,7 @@ import { navigationEntries } from '../page-table.tsx'
 import { rightsOf } from '../rights.ts'
 import { GlobalSearch } from '../search/global-search.tsx'
 import { DecisionOutcome } from './decision-outcome.tsx'
+import { FailedSaves } from './failed-saves.tsx'
 import { useNarrowWindow } from './narrow-window.ts'
 import { usePageFocus } from './page-focus.ts'
 import { isAssistantPath, listOfRecord, pageBehind, pageHeading } from './page-places.ts'
@@ -97,6 +98,7 @@ export const Shell = ({
             onLogout={onLogout}
           />
           <DecisionOutcome />
+          <FailedSaves />
           <PageArea path={path}>{children}</PageArea>
         </div>
       </div>

@@ -33,7 +33,7 @@ export const useDraftChanges = (id: string) => {
       if (isStored(stored, form)) return stored.name
       if (unanswered.current.some(earlier => isStored(stored, earlier))) return saveChanges(form, stored.modified)
       setNewer(stored)
-      throw new Error('Somebody else has changed this draft. What you typed is still here, but it is not saved.')
+      throw new Error('Somebody else has changed this draft.')
     }
   }
   return { saveChanges, newer, forgetNewer: () => setNewer(undefined) }

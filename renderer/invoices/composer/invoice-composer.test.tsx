@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { KnownFailure } from '../../../shared/failures.ts'
+import type { RendererSession } from '../../../shared/session.ts'
 import { scriptBridge } from '../../shell/bridge.fixture.ts'
 import { navigate, pathname, useAppStore, type WorkspaceFilters } from '../../shell/index.ts'
 import { emptyQueryCache } from '../../shell/query-client.ts'
@@ -395,7 +396,23 @@ it('offers nothing at the POS that it would refuse, and no number in the place o
   ])
 })
 
-it('drops the draft of someone who has left the page before it was sent', async () => {
+it.each<[string, () => Answer | Promise<Answer>, RendererSession, number, string[]]>([
+  ['is saved', () => ({ id: 'SINV/7' }), erpnextSession(), 1, []],
+  [
+    'tells of its refusal',
+    () => Promise.reject(new Error('The customer is on hold.')),
+    erpnextSession(),
+    1,
+    ['The new invoice for Delmar Hotels was not saved. The customer is on hold.'],
+  ],
+  [
+    'isn’t written in another’s name',
+    () => ({}),
+    erpnextSession({ user: { id: 'bo', email: '', fullName: '' } }),
+    0,
+    [],
+  ],
+])('the draft of someone who goes on at once %s', async (_, save, session, sent, told) => {
   const { unmount } = start()
   await pick('Select customer', /Delmar/)
   await pick('Add a product', /Oak desk/)
@@ -404,11 +421,14 @@ it('drops the draft of someone who has left the page before it was sent', async 
     answer = resolve
   })
   server.options = () => late as unknown as Answer
+  server.save = save
   await press('Save to drafts')
   unmount()
   navigate('/contacts')
+  act(() => useAppStore.getState().setSession(session))
   await act(async () => answer(options()))
-  expect([asked('create_sales_invoice'), pathname()]).toEqual([[], '/contacts'])
+  expect([asked('create_sales_invoice').length, pathname()]).toEqual([sent, '/contacts'])
+  expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toEqual(told)
 })
 
 it('adds by Enter only what was found for the text in the field', async () => {

@@ -14,7 +14,6 @@ import {
   RetryButton,
   resolveCurrency,
   TextArea,
-  useOneRun,
   useUnsaved,
 } from '../../kit/index.ts'
 import {
@@ -24,6 +23,7 @@ import {
   SaveButton,
   useAppStore,
   useSaveShortcut,
+  useSaving,
 } from '../../shell/index.ts'
 import {
   createInvoice,
@@ -114,30 +114,33 @@ export const SalesInvoiceComposer = ({
 
   const readFreshOptions = useFreshOptions()
   const tellSaved = useInvoiceSaved()
-  const saving = useOneRun('The invoice draft could not be saved')
+  const customer = form.customer?.customer_name || form.customer?.name
+  const saving = useSaving(
+    isNew ? `The new invoice for ${customer}` : `Invoice ${invoiceId}`,
+    'The invoice draft could not be saved',
+  )
   const { saveChanges, newer, forgetNewer } = useDraftChanges(invoiceId ?? '')
-  const write = async (): Promise<string | undefined> => {
+  const write = async (mayGoOn: () => void): Promise<string> => {
     if (!isNew) {
       if (!mayEdit || !loaded) throw new Error('Edit permission is no longer available for this draft.')
       return saveChanges(form, loaded.modified)
     }
     const fresh = await readFreshOptions(request)
+    mayGoOn()
     if (!isAnswerTo(fresh, form) || fresh.canCreate !== true) {
       throw new Error('Create permission is no longer available for this company.')
     }
     const isPlaceless = backend !== 'vyn' || form.location === ''
     if (!isPlaceless && !resolveWarehouseScope(form.location, fresh.warehouses, backend)) throw new Error(LOST_LOCATION)
-    // Whoever has left the page has dropped the draft.
-    return saving.isShown() ? (await createInvoice(sentInvoice(form, false))).id : undefined
+    return (await createInvoice(sentInvoice(form, false))).id
   }
   const canSave = mayWrite && options !== undefined && !locationLost && blocked === '' && !saving.running
   const save = () => {
     if (!canSave) return
-    void saving.run(async () => {
-      const id = await write()
-      if (id === undefined) return
+    saving.save(async mayGoOn => {
+      const id = await write(mayGoOn)
       tellSaved()
-      if (saving.isShown()) navigate(`/sales/${pathSegment(id)}`)
+      return `/sales/${pathSegment(id)}`
     })
   }
   useSaveShortcut(save)
@@ -217,6 +220,7 @@ export const SalesInvoiceComposer = ({
             onDismiss={saving.forget}
           >
             {saving.failure}
+            {newer && ' What you typed is still here, but it is not saved.'}
           </Notice>
         )}
         {form.linesDropped && (

@@ -13,11 +13,10 @@ import {
   ReadNotice,
   StateView,
   useKeptAnswer,
-  useOneRun,
   useReading,
   useUnsaved,
 } from '../../kit/index.ts'
-import { navigate, pathSegment, SaveButton, useSaveShortcut } from '../../shell/index.ts'
+import { navigate, pathSegment, SaveButton, useSaveShortcut, useSaving } from '../../shell/index.ts'
 import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
 import { backRoute, type ContactField, contactRights, emptyForm, isAddressValid, savePayload } from './contact-form.ts'
 import { ContactPreview } from './contact-preview.tsx'
@@ -63,7 +62,7 @@ export const ContactComposer = ({
 
   const client = useQueryClient()
   const tellSaved = useContactSaved()
-  const saving = useOneRun('This contact could not be saved')
+  const saving = useSaving(form.displayName || form.name, 'This contact could not be saved')
   const blocked = () => {
     if (isNew && (form.displayName ?? '').trim() === '') return 'Enter a name to continue.'
     if (!addressValid) return 'Street address, city, and country are required when a billing address is entered.'
@@ -72,7 +71,7 @@ export const ContactComposer = ({
   const canSave = rights.party && blocked() === '' && !saving.running
   const save = () => {
     if (!canSave) return
-    void saving.run(async () => {
+    saving.save(async () => {
       // An answer may have come that isn't drawn yet.
       const now = contactRights({
         kind,
@@ -83,7 +82,7 @@ export const ContactComposer = ({
       if (!now.party) throw new Error('Your account cannot save this contact.')
       const { id } = await saveContact(savePayload(form, !isNew, now.may, changed), contactId)
       tellSaved()
-      if (saving.isShown()) navigate(`/contacts/${kind}/${pathSegment(id)}`)
+      return `/contacts/${kind}/${pathSegment(id)}`
     })
   }
   useSaveShortcut(save)

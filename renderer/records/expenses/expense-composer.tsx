@@ -14,11 +14,10 @@ import {
   ReadNotice,
   resolveCurrency,
   TextArea,
-  useOneRun,
   useReading,
   useUnsaved,
 } from '../../kit/index.ts'
-import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut } from '../../shell/index.ts'
+import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut, useSaving } from '../../shell/index.ts'
 import { OwnerCard, SettingsCard, TotalCard } from './expense-cards.tsx'
 import {
   blockedReason,
@@ -55,16 +54,19 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
   if (loaded && options && options !== draft.fittedTo) setDraft(fitted(draft, options, isNew))
 
   const tellSaved = useExpenseSaved()
-  const saving = useOneRun('The expense could not be saved')
+  const saving = useSaving(
+    isNew ? 'The new expense claim' : `Expense claim ${expenseId}`,
+    'The expense could not be saved',
+  )
   const mayWrite = isNew ? options?.canCreate === true : stored.query.data?.actions?.canEdit === true
   const blocked = blockedReason(draft)
   const canSave = loaded && options !== undefined && mayWrite && blocked === '' && !saving.running
   const save = () => {
     if (!canSave) return
-    void saving.run(async () => {
+    saving.save(async () => {
       const { id } = await saveExpense(expenseId, sentClaim(draft))
       tellSaved()
-      if (saving.isShown()) navigate(`/expenses/${pathSegment(id)}`)
+      return `/expenses/${pathSegment(id)}`
     })
   }
   useSaveShortcut(save)

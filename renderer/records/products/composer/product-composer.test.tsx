@@ -156,6 +156,23 @@ it('saves what was changed, after three more looks at what may be', async () => 
   expect(client.getQueryState(invoiceOptions)?.isInvalidated).toBe(true)
 })
 
+it('saves for someone who goes on at once, also when the session is renewed meanwhile', async () => {
+  const { unmount } = start('MUG/1')
+  await type('Product name *', 'Mug')
+  answers.record_detail = () => {
+    act(() => emptyQueryCache(client))
+    answers.record_detail = () => ({ id: 'MUG/1' })
+    return { id: 'MUG/1' }
+  }
+  answers.save_product = () => Promise.reject(new Error('The name is taken.'))
+  await press('Update product')
+  unmount()
+  navigate('/contacts')
+  const told = () => useAppStore.getState().failedSaves.map(({ message }) => message)
+  await waitFor(() => expect(told()).toEqual(['Mug was not saved. The name is taken.']))
+  expect([sentTo('save_product').length, pathname()]).toEqual([1, '/contacts'])
+})
+
 it.each<[string, string | undefined, () => void, string]>([
   [
     'the right to create is gone',

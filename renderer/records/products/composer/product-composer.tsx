@@ -14,11 +14,18 @@ import {
   resolveCurrency,
   StateView,
   Tabs,
-  useOneRun,
   useUnsaved,
 } from '../../../kit/index.ts'
 import { refreshProductQueries } from '../../../record-frame/index.ts'
-import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut, writeBusiness } from '../../../shell/index.ts'
+import {
+  navigate,
+  pathSegment,
+  SaveButton,
+  useAppStore,
+  useSaveShortcut,
+  useSaving,
+  writeBusiness,
+} from '../../../shell/index.ts'
 import type { CardProps } from './card-props.ts'
 import { DescriptionCard } from './description-card.tsx'
 import { useEditorAnswers } from './editor-answers.ts'
@@ -103,7 +110,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
   const chosenPicture = useMemo(() => (image ? `data:${image.mimeType};base64,${image.dataBase64}` : ''), [image])
 
   const client = useQueryClient()
-  const saving = useOneRun('This product could not be saved')
+  const saving = useSaving(draft?.form.itemName ?? '', 'This product could not be saved')
   const [asking, setAsking] = useState(false)
   const rights = options && editorRights(productId, options, stored)
   const reason = draft ? blockedReason(draft, isNew) : ''
@@ -111,19 +118,18 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
 
   const save = () => {
     if (!canSave) return
-    void saving.run(async () => {
+    saving.save(async mayGoOn => {
       const permitted = await readPermitted()
+      mayGoOn()
       const payload = savePayload(draft, { isNew, permitted })
       if (!isNew && Object.keys(payload).length === 0) {
         throw new Error('No permitted product changes are available to save.')
       }
-      // Whoever has left the page has dropped the changes.
-      if (!saving.isShown()) return
       // The form is complete, and whoever may make products may write what each of them needs.
       const body = isNew ? { payload: payload as NewProductPayload } : { name: productId, payload }
       const { id } = await writeBusiness('save_product', body)
       refreshProductQueries(client, id, ...(isNew ? [] : [productId]))
-      if (saving.isShown()) navigate(pageOf(id))
+      return pageOf(id)
     })
   }
   const openings = draft && isNew ? openingRows(draft.form).length : 0

@@ -1,0 +1,39 @@
+import { failureKind, messageOf, useOneRun } from '../kit/index.ts'
+import { useAppStore } from './app-store.ts'
+import { navigate } from './hash-router.tsx'
+import { isSameAccount } from './same-account.ts'
+
+/**
+ * Saves the record of a page, once at a time. Whoever has pressed "Save" has saved: the work goes on when the page is
+ * left, and what goes wrong then is told by the frame. `record` names what is saved, as a sentence begins.
+ */
+export const useSaving = (record: string, fallback: string) => {
+  const { run, isShown, ...state } = useOneRun(fallback)
+
+  /**
+   * `write` gives the path of what it has saved. After every wait it asks `mayGoOn`, which fails once somebody else is
+   * signed in: nothing is written in another's name.
+   */
+  const save = (write: (mayGoOn: () => void) => Promise<string>): void => {
+    const { session: author } = useAppStore.getState()
+    const mayGoOn = () => {
+      const { session } = useAppStore.getState()
+      if (author && !(session && isSameAccount(author, session))) throw new Error('Your Orvanta session has changed.')
+    }
+    void run(async () => {
+      try {
+        const path = await write(mayGoOn)
+        if (isShown()) navigate(path)
+      } catch (failure) {
+        if (author && !isShown()) {
+          // Without an answer nobody knows.
+          const outcome = failureKind(failure) === 'unavailable' ? 'may not have been saved' : 'was not saved'
+          const message = `${record} ${outcome}. ${messageOf(failure, fallback)}`
+          useAppStore.getState().tellFailedSave({ author, message })
+        }
+        throw failure
+      }
+    })
+  }
+  return { ...state, save }
+}
