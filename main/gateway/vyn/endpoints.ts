@@ -1,19 +1,20 @@
-import { type Fields, fields } from '../../../shared/checks.ts'
+import { fields } from '../../../shared/checks.ts'
 import { DESKTOP_API_PREFIX, type GetEndpoint, type PostEndpoint } from '../../../shared/endpoint-policy.ts'
-import type { Gives } from '../../../shared/requests/index.ts'
+import type { Asks, Gives } from '../../../shared/requests/index.ts'
 import type { ApiRequest } from '../erpnext-site.ts'
 import { VynCapabilityError } from '../errors.ts'
 import type { VynTransport } from './transport.ts'
 
-/** Answers one desktop endpoint from the POS service. `values` are the parameters of a GET, the body of a POST. */
+/** Answers one desktop endpoint from the POS service. The policy has checked the `values`. */
 export type EndpointHandler<E extends GetEndpoint | PostEndpoint> = (
   vyn: VynTransport,
-  values: Fields,
+  values: Asks<E>,
 ) => Promise<Gives<E>>
 
 interface Answered {
   method: ApiRequest['method']
-  answer: (vyn: VynTransport, values: Fields) => Promise<unknown>
+  /** Each takes the values of its own endpoint. */
+  answer: (vyn: VynTransport, values: never) => Promise<unknown>
 }
 
 interface Refused {
@@ -49,5 +50,5 @@ export const dispatch = async (endpoints: Endpoints, vyn: VynTransport, request:
   if ('reason' in endpoint) throw new VynCapabilityError(endpoint.operation, endpoint.reason)
   const { method, answer } = endpoint
   if (request.method !== method) throw new VynCapabilityError(name, `Vyn requires ${method} for this operation`)
-  return answer(vyn, fields(method === 'GET' ? request.params : request.body))
+  return answer(vyn, fields(method === 'GET' ? request.params : request.body) as never)
 }

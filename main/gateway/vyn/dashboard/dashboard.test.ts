@@ -279,11 +279,11 @@ it.each([
 })
 
 describe('the request', () => {
-  const values = { preset: ' custom ', from: '2024-01-15', to: '2024-03-10' }
+  const values = { preset: 'custom', from: '2024-01-15', to: '2024-03-10' }
 
   it('names the place and the shift', async () => {
     const { ask, sent } = scriptedPos(() => ({ data: answer }))
-    const shown = await ask('dashboard', { ...values, warehouse: 'Quay', shift_id: '3' })
+    const shown = await ask('dashboard', { ...values, warehouse: 'Quay', shift_id: 3 })
     expect(sent.map(({ path, query }) => [path, query])).toEqual([
       [
         '/dashboard',

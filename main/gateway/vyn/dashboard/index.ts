@@ -2,7 +2,7 @@ import { compact } from '../../../../shared/checks.ts'
 import type { DashboardFilters } from '../../../../shared/dashboard.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import { type EndpointHandler, type Endpoints, reads } from '../endpoints.ts'
-import { datePart, text, vynShiftId } from '../readers.ts'
+import { text } from '../readers.ts'
 import { companyName, location } from '../scope.ts'
 import { vynDashboardSnapshot } from './snapshot.ts'
 
@@ -12,20 +12,17 @@ const dashboard: EndpointHandler<'dashboard'> = async (vyn, values) => {
   if (text(values.customer) !== '')
     throw new VynCapabilityError('filtered dashboard customers', 'the Vyn dashboard does not support a customer filter')
   const place = location(session, values.warehouse)
-  const from = datePart(values.from)
-  const to = datePart(values.to)
-  const shift = vynShiftId(values.shift_id)
+  const { preset, from, to, shift_id } = values
   const data = await vyn.send('GET', '/dashboard', {
-    params: { from, to, desktop_summary_version: 1, location_id: place?.id, shift_id: shift },
+    params: { from, to, desktop_summary_version: 1, location_id: place?.id, shift_id },
   })
   const filters: DashboardFilters = compact({
-    // The request policy lets only the known presets through.
-    preset: text(values.preset) as DashboardFilters['preset'],
+    preset,
     from,
     to,
     company,
     warehouse: place && text(values.warehouse),
-    shift,
+    shift: shift_id,
   })
   return vynDashboardSnapshot(data, filters, session.currency)
 }

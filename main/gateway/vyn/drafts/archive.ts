@@ -1,4 +1,5 @@
 import type { Fields } from '../../../../shared/checks.ts'
+import type { Asks } from '../../../../shared/requests/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { archiveActions, nativeRecord, positiveId, text } from '../readers.ts'
@@ -16,7 +17,7 @@ const refusal = (reason: string) => new VynCapabilityError('archive changes', re
 
 const setArchived = async (
   vyn: VynTransport,
-  { name, archived }: Fields,
+  { name, archived }: Asks<'set_product_archived'>,
   { path, fence, isArchived }: Archive,
 ): Promise<{ id: string; archived: boolean }> => {
   if (typeof archived !== 'boolean') throw refusal('a valid record and archive state are required')

@@ -1,15 +1,14 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
-import type { ContactKind } from '../../../../shared/contact-access.ts'
+import type { BusinessContactPayload } from '../../../../shared/requests/contacts.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { firstText, nativeRecord, positiveId, text, textOrNull } from '../readers.ts'
-import { contactDetail, contactKind } from '../reads/contacts.ts'
+import { contactDetail } from '../reads/contacts.ts'
 import { sourceOf } from '../reads/source.ts'
 
 /** The editor shows contacts but changes none: the service doesn't tell who may. */
-export const contactForm: EndpointHandler<'business_contact_form'> = async (vyn, values) => {
-  const kind = contactKind(values.kind)
-  const id = positiveId(values.name, 'the contact editor')
+export const contactForm: EndpointHandler<'business_contact_form'> = async (vyn, { kind, name }) => {
+  const id = positiveId(name, 'the contact editor')
   const record = nativeRecord(await vyn.send('GET', `/${kind}s/${id}`))
   const address = fields(record.address)
   const shown = {
@@ -41,13 +40,13 @@ export const contactForm: EndpointHandler<'business_contact_form'> = async (vyn,
   }
 }
 
-const businessName = (payload: Fields, name: string, stored: Fields): string | null => {
+const businessName = (payload: BusinessContactPayload, name: string, stored: Fields): string | null => {
   if (text(payload.partyType).toLowerCase() === 'company') return name
   return payload.displayName === undefined ? textOrNull(stored.business_name) : null
 }
 
 /** The service takes a contact whole: what isn't sent stays as it is stored, what is sent empty is cleared. */
-const contactBody = (payload: Fields, kind: ContactKind, stored: Fields = {}) => {
+const contactBody = (payload: BusinessContactPayload, stored: Fields = {}) => {
   if (text(payload.group) || text(payload.territory))
     throw new VynCapabilityError(
       'contact groups or territories',
@@ -58,7 +57,7 @@ const contactBody = (payload: Fields, kind: ContactKind, stored: Fields = {}) =>
   const value = (sent: unknown, known: unknown) => textOrNull(sent === undefined ? known : sent)
   const address = fields(stored.address)
   return {
-    type: kind,
+    type: payload.kind,
     name,
     business_name: businessName(payload, name, stored),
     mobile: value(payload.mobile, stored.mobile),
@@ -75,18 +74,17 @@ const contactBody = (payload: Fields, kind: ContactKind, stored: Fields = {}) =>
   }
 }
 
-export const saveContact: EndpointHandler<'save_business_contact'> = async (vyn, values) => {
-  const payload = fields(values.payload)
-  const kind = contactKind(payload.kind)
+export const saveContact: EndpointHandler<'save_business_contact'> = async (vyn, { name, payload }) => {
+  const { kind } = payload
   const path = `/${kind}s` as const
   const saved = (answer: unknown) => contactDetail(sourceOf(answer, vyn.session), kind)
-  if (!text(values.name)) return vyn.create(path, contactBody(payload, kind), saved)
-  const address = `${path}/${positiveId(values.name, 'contact updates')}` as const
+  if (!name) return vyn.create(path, contactBody(payload), saved)
+  const address = `${path}/${positiveId(name, 'contact updates')}` as const
   const stored = nativeRecord(await vyn.send('GET', address))
-  return saved(await vyn.send('PUT', address, { body: contactBody(payload, kind, stored) }))
+  return saved(await vyn.send('PUT', address, { body: contactBody(payload, stored) }))
 }
 
 export const deleteContact: EndpointHandler<'delete_business_contact'> = async (vyn, { kind, name }) => {
   const id = positiveId(name, 'contact deletion')
-  return fields(await vyn.send('DELETE', `/${contactKind(kind)}s/${id}`, { body: {} }))
+  return fields(await vyn.send('DELETE', `/${kind}s/${id}`, { body: {} }))
 }

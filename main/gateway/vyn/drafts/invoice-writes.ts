@@ -1,15 +1,16 @@
-import { type Fields, fields } from '../../../../shared/checks.ts'
+import { fields } from '../../../../shared/checks.ts'
+import type { InvoicePayload } from '../../../../shared/requests/invoices.ts'
 import type { VynLocation } from '../../../identity/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
-import { datePart, firstText, items, mobileDecimal, numeric, positiveId, text, textOrNull } from '../readers.ts'
+import { firstText, mobileDecimal, positiveId, text, textOrNull } from '../readers.ts'
 import { salesDetail } from '../reads/invoices.ts'
 import { sourceOf } from '../reads/source.ts'
 import { companyName, location } from '../scope.ts'
 import type { VynSession } from '../transport.ts'
 import { salesRevision } from './invoice-fence.ts'
 
-const salesLocation = (session: VynSession, warehouse: unknown, lines: Fields[]): VynLocation => {
+const salesLocation = (session: VynSession, { warehouse, items: lines }: InvoicePayload): VynLocation => {
   const [first] = session.vyn.locations
   if (!first) throw new VynCapabilityError('sales drafts', 'the Vyn session has no permitted sales location')
   const places = lines.map(line => line.warehouse)
@@ -22,8 +23,8 @@ const salesLocation = (session: VynSession, warehouse: unknown, lines: Fields[])
   return chosen
 }
 
-const draftLine = (line: Fields) => {
-  if (numeric(line.discountPercentage) !== 0)
+const draftLine = (line: InvoicePayload['items'][number]) => {
+  if (line.discountPercentage !== 0)
     throw new VynCapabilityError(
       'discounted sales draft lines',
       'the native Vyn draft contract does not store line discounts',
@@ -37,15 +38,13 @@ const draftLine = (line: Fields) => {
 }
 
 /** Refuses whatever the service would silently leave out of the draft. */
-const draftBody = (session: VynSession, payload: Fields) => {
-  const stored = items(payload.items).map(fields)
+const draftBody = (session: VynSession, payload: InvoicePayload) => {
   companyName(session, payload.company)
-  const place = salesLocation(session, payload.warehouse, stored)
-  const date = datePart(payload.postingDate)
-  const due = datePart(payload.dueDate)
-  if (due !== '' && due !== date)
+  const place = salesLocation(session, payload)
+  const { postingDate } = payload
+  if (payload.dueDate !== postingDate)
     throw new VynCapabilityError('sales draft due dates', 'the native Vyn draft contract stores one transaction date')
-  if (text(payload.reference) || text(payload.taxesAndCharges) || numeric(payload.discountPercentage) !== 0)
+  if (text(payload.reference) || text(payload.taxesAndCharges) || payload.discountPercentage !== 0)
     throw new VynCapabilityError(
       'this sales draft',
       'references, tax templates, and document-level discounts are not part of the native Vyn draft contract',
@@ -53,9 +52,9 @@ const draftBody = (session: VynSession, payload: Fields) => {
   if (payload.updateStock !== false && payload.updateStock !== 0)
     throw new VynCapabilityError('stock-posting sales drafts', 'Vyn desktop integration creates unposted drafts only')
   const contact_id = positiveId(payload.customer, 'the selected sales customer')
-  const lines = stored.map(draftLine)
+  const lines = payload.items.map(draftLine)
   if (lines.length === 0) throw new VynCapabilityError('empty sales drafts', 'at least one line is required')
-  return { contact_id, location_id: place.id, transaction_date: date, notes: textOrNull(payload.remarks), lines }
+  return { contact_id, location_id: place.id, transaction_date: postingDate, notes: textOrNull(payload.remarks), lines }
 }
 
 const assertDraft = (submit: unknown, does: string): void => {
@@ -65,7 +64,7 @@ const assertDraft = (submit: unknown, does: string): void => {
 
 export const createSalesDraft: EndpointHandler<'create_sales_invoice'> = async (vyn, { payload, submit }) => {
   assertDraft(submit, 'creates')
-  return vyn.create('/sales', draftBody(vyn.session, fields(payload)), answer =>
+  return vyn.create('/sales', draftBody(vyn.session, payload), answer =>
     salesDetail(sourceOf(answer, vyn.session), false),
   )
 }
@@ -78,7 +77,7 @@ export const updateSalesDraft: EndpointHandler<'update_sales_invoice'> = async (
   assertDraft(submit, 'updates')
   const id = positiveId(name, 'sales draft updates')
   const base_revision = salesRevision(modified, 'sales draft updates')
-  const body = { base_revision, ...draftBody(vyn.session, fields(payload)) }
+  const body = { base_revision, ...draftBody(vyn.session, payload) }
   return salesDetail(sourceOf(await vyn.send('PUT', `/sales/${id}`, { body }), vyn.session), false)
 }
 

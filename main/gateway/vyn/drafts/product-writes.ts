@@ -1,4 +1,5 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
+import type { ChangedProductPayload, NewProductPayload } from '../../../../shared/requests/products.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { items, mobileDecimal, nativeRecord, numeric, positiveId, text, textOrNull } from '../readers.ts'
@@ -7,7 +8,10 @@ import { sourceOf } from '../reads/source.ts'
 import { companyName } from '../scope.ts'
 import type { VynSession } from '../transport.ts'
 
-const assertSupported = (session: VynSession, payload: Fields): void => {
+/** What a new product or a change may carry. */
+type ProductPayload = Partial<NewProductPayload & ChangedProductPayload>
+
+const assertSupported = (session: VynSession, payload: ProductPayload): void => {
   const { productType, brand, weightUom, variantAttributes, units, openingStock } = payload
   if (productType !== undefined && productType !== 'single')
     throw new VynCapabilityError(
@@ -16,7 +20,7 @@ const assertSupported = (session: VynSession, payload: Fields): void => {
     )
   const unknown =
     [brand, weightUom].some(text) ||
-    [variantAttributes, units, openingStock].some(list => items(list).length > 0) ||
+    [variantAttributes, units, openingStock].some(list => list && list.length > 0) ||
     [payload.imageUpload, payload.removeImage, payload.weightPerUnit].some(value => value !== undefined)
   if (unknown)
     throw new VynCapabilityError(
@@ -41,7 +45,7 @@ const unitId = ({ units }: Fields, selected: unknown): number => optionId(units,
 const categoryId = ({ categories }: Fields, selected: unknown): number =>
   optionId(categories, selected, 'the selected product category')
 
-const newProduct = ({ vyn }: VynSession, payload: Fields, options: Fields) => {
+const newProduct = ({ vyn }: VynSession, payload: NewProductPayload, options: Fields) => {
   if (vyn.locations.length === 0)
     throw new VynCapabilityError('product creation', 'the Vyn session has no writable location')
   const price = (value: unknown) => mobileDecimal(numeric(value), 'product creation')
@@ -62,7 +66,7 @@ const newProduct = ({ vyn }: VynSession, payload: Fields, options: Fields) => {
 }
 
 /** The service takes both prices or none, so the untouched one goes back as it came. */
-const changedPrices = ({ buyingPrice, sellingPrice }: Fields, stored: Fields): Fields => {
+const changedPrices = ({ buyingPrice, sellingPrice }: ChangedProductPayload, stored: Fields): Fields => {
   if (buyingPrice === undefined && sellingPrice === undefined) return {}
   const decimal = (value: unknown) => mobileDecimal(numeric(value), 'product updates')
   const { purchase_price, selling_price } = fields(items(stored.variations)[0])
@@ -77,7 +81,7 @@ const changedPrices = ({ buyingPrice, sellingPrice }: Fields, stored: Fields): F
 }
 
 /** Members without a value are not sent and stay as they are. */
-const changedProduct = (payload: Fields, stored: Fields, options: Fields) => {
+const changedProduct = (payload: ChangedProductPayload, stored: Fields, options: Fields) => {
   const { itemName, description, itemGroup, stockUom, isSalesItem, maintainStock, disabled } = payload
   return {
     base_version: text(stored.version),
@@ -94,12 +98,11 @@ const changedProduct = (payload: Fields, stored: Fields, options: Fields) => {
 
 export const saveProduct: EndpointHandler<'save_product'> = async (vyn, values) => {
   const { session } = vyn
-  const payload = fields(values.payload)
-  assertSupported(session, payload)
+  assertSupported(session, values.payload)
   const options = fields(await vyn.send('GET', '/inventory/options'))
   const saved = (answer: unknown) => productDetail(sourceOf(answer, session))
-  if (!text(values.name)) return vyn.create('/products', newProduct(session, payload, options), saved)
+  if (values.name === undefined) return vyn.create('/products', newProduct(session, values.payload, options), saved)
   const address = `/products/${positiveId(values.name, 'product updates')}` as const
   const stored = nativeRecord(await vyn.send('GET', address))
-  return saved(await vyn.send('PUT', address, { body: changedProduct(payload, stored, options) }))
+  return saved(await vyn.send('PUT', address, { body: changedProduct(values.payload, stored, options) }))
 }

@@ -1,14 +1,13 @@
 // The session's own business: the service needn't be asked.
 
-import type { Fields } from '../../../../shared/checks.ts'
 import type { RecordDetail, RecordPage } from '../../../../shared/records.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { VynSession } from '../transport.ts'
 import { compactFields, field, NO_ACTIONS } from './fields.ts'
-import { pageOf, pageParams } from './paging.ts'
+import { type PageRequest, pageOf, pageParams } from './paging.ts'
 
-export const companyRecords = ({ companies, vyn }: VynSession, values: Fields): RecordPage => {
-  const paging = pageParams(values)
+export const companyRecords = ({ companies, vyn }: VynSession, request: PageRequest): RecordPage => {
+  const paging = pageParams(request)
   const search = (paging.search ?? '').toLowerCase()
   const found = companies.filter(({ name }) => name.toLowerCase().includes(search))
   return pageOf(found, paging, ({ name, currency }) => ({

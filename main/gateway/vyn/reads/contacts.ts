@@ -2,13 +2,11 @@ import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { ContactKind } from '../../../../shared/contact-access.ts'
 import type { ContactSummary, RecordDetail } from '../../../../shared/records.ts'
 import type { EndpointHandler } from '../endpoints.ts'
-import { archiveActions, bool, firstText, numeric, text } from '../readers.ts'
+import { archiveActions, firstText, numeric, text } from '../readers.ts'
 import { companyName } from '../scope.ts'
 import { compactFields, field, NO_ACTIONS } from './fields.ts'
 import { pageOf, pageParams } from './paging.ts'
 import type { Source } from './source.ts'
-
-export const contactKind = (value: unknown): ContactKind => (value === 'supplier' ? 'supplier' : 'customer')
 
 const isActive = (record: Fields): boolean => text(record.status).toLowerCase() === 'active'
 
@@ -36,12 +34,12 @@ const contactSummary = (record: Fields, kind: ContactKind, currency: string): Co
 }
 
 export const contactList: EndpointHandler<'contact_list'> = async (vyn, values) => {
-  const kind = contactKind(values.kind)
+  const { kind } = values
   companyName(vyn.session, values.company)
   const paging = pageParams(values)
   const list = await vyn.lists.forPage(`/${kind}s`, values, {
     q: paging.search,
-    archived: kind === 'supplier' && bool(values.archived) ? 1 : undefined,
+    archived: values.archived ? 1 : undefined,
   })
   const currency = list.currency || vyn.session.currency
   return { ...pageOf(list.items, paging, record => contactSummary(record, kind, currency)), currency, kind }

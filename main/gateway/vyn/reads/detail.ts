@@ -1,9 +1,9 @@
 import type { VynRecords } from '../../../core/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
-import { positiveId, text } from '../readers.ts'
+import { positiveId } from '../readers.ts'
 import { companyDetail } from './companies.ts'
-import { contactDetail, contactKind } from './contacts.ts'
+import { contactDetail } from './contacts.ts'
 import { salesDetail } from './invoices.ts'
 import { paymentDetail } from './payments.ts'
 import { procurementDetail } from './procurement.ts'
@@ -13,9 +13,9 @@ import { sourceOf } from './source.ts'
 
 export const recordDetail: EndpointHandler<'record_detail'> = async (vyn, values) => {
   const { session } = vyn
-  const domain = text(values.domain)
-  const operation = `${domain || 'unknown'} record details`
-  const id = positiveId(values.name, operation)
+  const { domain, name, contact_kind: kind = 'customer' } = values
+  const operation = `${domain} record details`
+  const id = positiveId(name, operation)
   const read = async (path: VynRecords) => sourceOf(await vyn.send('GET', `${path}/${id}`), session)
   switch (domain) {
     case 'sales': {
@@ -31,10 +31,8 @@ export const recordDetail: EndpointHandler<'record_detail'> = async (vyn, values
       return projectDetail(await read('/projects'))
     case 'wallet':
       return paymentDetail(await read('/payments'))
-    case 'contacts': {
-      const kind = contactKind(values.contact_kind)
+    case 'contacts':
       return contactDetail(await read(`/${kind}s`), kind)
-    }
     case 'settings':
       return companyDetail(session, id)
     default:

@@ -1,17 +1,18 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
-import { datePart, nativeDateMatches, text } from '../readers.ts'
+import { nativeDateMatches, text } from '../readers.ts'
 import type { Period } from '../record-lists.ts'
 import { location } from '../scope.ts'
 import type { VynSession } from '../transport.ts'
 
-export const periodOf = (values: Fields): Period | undefined => {
-  const from = datePart(values.from)
-  const to = datePart(values.to)
-  return from && to ? { from, to } : undefined
+interface Selection extends Partial<Period> {
+  warehouse?: string
+  customer?: string
 }
 
+export const periodOf = ({ from, to }: Partial<Period>): Period | undefined => (from && to ? { from, to } : undefined)
+
 /** The filters that the service's lists don't know themselves, or not all of them. */
-export const matchesFilters = (session: VynSession, values: Fields): ((record: Fields) => boolean) => {
+export const matchesFilters = (session: VynSession, values: Selection): ((record: Fields) => boolean) => {
   const period = periodOf(values)
   const place = location(session, values.warehouse)
   const placeId = place && String(place.id)

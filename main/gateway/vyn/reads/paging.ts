@@ -1,7 +1,6 @@
-import type { Fields } from '../../../../shared/checks.ts'
 import type { RecordPage } from '../../../../shared/records.ts'
 import { VynCapabilityError } from '../../errors.ts'
-import { numeric, text } from '../readers.ts'
+import { text } from '../readers.ts'
 
 interface Paging {
   page: number
@@ -9,9 +8,13 @@ interface Paging {
   search?: string
 }
 
-export const pageParams = (values: Fields): Paging => {
-  const page = numeric(values.page)
-  const pageSize = numeric(values.page_size)
+export interface PageRequest {
+  page: number
+  page_size: number
+  search?: string
+}
+
+export const pageParams = ({ page, page_size: pageSize, ...values }: PageRequest): Paging => {
   const search = text(values.search)
   if (!Number.isSafeInteger(page) || page < 1 || !Number.isSafeInteger(pageSize) || pageSize < 1 || pageSize > 100)
     throw new VynCapabilityError('pagination', 'the requested page is outside the mobile API limits')

@@ -6,7 +6,7 @@ import type { EndpointHandler } from '../endpoints.ts'
 import { amount, datePart, firstText, items, numeric, text } from '../readers.ts'
 import { companyName } from '../scope.ts'
 import { compactFields, field, NO_ACTIONS } from './fields.ts'
-import { matchesFilters, periodOf } from './filters.ts'
+import { matchesFilters } from './filters.ts'
 import type { RowProjection, Source } from './source.ts'
 
 const statusOf = (record: Fields): string => firstText(record.payment_status, record.lifecycle, record.raw_status)
@@ -81,7 +81,7 @@ export const purchaseSummary: EndpointHandler<'purchase_invoice_summary'> = asyn
   companyName(vyn.session, values.company)
   const { from, to, warehouse } = values
   const matches = matchesFilters(vyn.session, { from, to, warehouse })
-  const { items: purchases, currency } = await vyn.lists.whole('/purchases', {}, periodOf(values))
+  const { items: purchases, currency } = await vyn.lists.whole('/purchases', {}, { from, to })
   let paid = 0
   let due = 0
   for (const purchase of purchases) {

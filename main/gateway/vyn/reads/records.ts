@@ -1,8 +1,9 @@
 import type { Fields } from '../../../../shared/checks.ts'
+import type { Asks } from '../../../../shared/requests/index.ts'
 import type { VynList } from '../../../core/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
-import { bool, idText, items, text, vynShiftId } from '../readers.ts'
+import { idText, items, text } from '../readers.ts'
 import { companyName, location } from '../scope.ts'
 import type { VynRequest, VynSession } from '../transport.ts'
 import { companyRecords } from './companies.ts'
@@ -15,13 +16,14 @@ import { productListRecord } from './products.ts'
 import { projectRecord } from './projects.ts'
 import type { RowProjection } from './source.ts'
 
-type Filter = (session: VynSession, values: Fields) => (record: Fields) => boolean
+type Listed = Asks<'list_records'>
+type Filter = (session: VynSession, values: Listed) => (record: Fields) => boolean
 
 interface RecordList {
   path: VynList
   row: RowProjection
   /** What the service itself filters by, beside the search. */
-  params?: (values: Fields) => VynRequest['params']
+  params?: (values: Listed) => VynRequest['params']
   /** Its records have a day. */
   dated?: boolean
   /** What is left to the desktop. */
@@ -29,16 +31,16 @@ interface RecordList {
 }
 
 /** The service knows which sales belong to a shift, but wants to know the days. */
-const shiftParams = (values: Fields): VynRequest['params'] => {
-  const shift = vynShiftId(values.shift_id)
+const shiftParams = (values: Listed): VynRequest['params'] => {
+  const { shift_id } = values
   const period = periodOf(values)
-  return shift && period ? { ...period, shift_id: shift } : {}
+  return shift_id && period ? { ...period, shift_id } : {}
 }
 
-const invoiceViews: Record<string, readonly string[]> = { paid: ['paid'], due: ['due', 'partial'] }
+const invoiceViews = { paid: ['paid'], due: ['due', 'partial'], all: null }
 
 const invoiceFilter: Filter = (session, values) => {
-  const view = text(values.invoice_view)
+  const { invoice_view: view = 'all' } = values
   if (view === 'not_yet_due')
     throw new VynCapabilityError('the not-yet-due invoice view', 'Vyn invoice rows do not expose a due date')
   const matches = matchesFilters(session, values)
@@ -51,7 +53,7 @@ const stockedAt: Filter = (session, values) => {
   return record => !place || items(record.location_ids).some(id => idText(id) === String(place.id))
 }
 
-const lists = new Map<unknown, RecordList>([
+const lists = new Map<Listed['domain'], RecordList>([
   ['sales', { dated: true, path: '/invoices', row: salesRecord, params: shiftParams, filter: invoiceFilter }],
   ['purchases', { dated: true, path: '/purchases', row: purchaseRecord, filter: invoiceFilter }],
   ['expenses', { dated: true, path: '/expenses', row: expenseRecord, filter: matchesFilters }],
@@ -62,7 +64,7 @@ const lists = new Map<unknown, RecordList>([
     {
       path: '/products',
       row: productListRecord,
-      params: ({ archived }) => ({ archived: bool(archived) ? 1 : undefined }),
+      params: ({ archived }) => ({ archived: archived ? 1 : undefined }),
       filter: stockedAt,
     },
   ],
@@ -73,10 +75,7 @@ export const listRecords: EndpointHandler<'list_records'> = async (vyn, values) 
   if (values.domain === 'settings') return companyRecords(session, values)
   const list = lists.get(values.domain)
   if (!list)
-    throw new VynCapabilityError(
-      `${text(values.domain) || 'unknown'} records`,
-      'there is no native Vyn list for this desktop domain',
-    )
+    throw new VynCapabilityError(`${values.domain} records`, 'there is no native Vyn list for this desktop domain')
   companyName(session, values.company)
   const paging = pageParams(values)
   const place = location(session, values.warehouse)
