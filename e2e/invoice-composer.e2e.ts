@@ -66,6 +66,17 @@ it.each([
   await write(page, `${product.name} price`, '1234.5678')
   if (backend === 'erpnext') await write(page, 'Invoice discount', '7.5')
   await write(page, 'Invoice notes', 'Ring twice')
+
+  // A date that is taken away part by part has gone, and no earlier one is sent in its place.
+  const date = control(page, 'Invoice date')
+  const day = await date.map(found => (found as HTMLInputElement).value).wait()
+  await (await date.waitHandle()).focus()
+  await press(page, 'Backspace', 'ArrowRight', 'Backspace', 'ArrowRight', 'Backspace')
+  await shows(page, 'Enter the invoice date to continue.')
+  await shows(page, 'Choose a date.')
+  await press(page, 'ArrowLeft', 'ArrowLeft')
+  await page.keyboard.type(day.replace(/(....)-(..)-(..)/, '$2$3$1'))
+
   const estimated = await estimate(page)
   await button(page, 'Save to drafts').click()
 

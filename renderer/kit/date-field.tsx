@@ -66,10 +66,18 @@ export const DateField = ({
   }, [min, max])
   useEffect(() => () => window.clearTimeout(timer.current), [])
 
+  /** The browser tells no change when the last part of a day is taken away. */
+  const isEmptied = (field: HTMLInputElement) => value !== '' && field.value === '' && !isHalfTyped(field)
   const settle = (field: HTMLInputElement) => {
     window.clearTimeout(timer.current)
     timer.current = undefined
     if (!isHalfTyped(field) && !(required && field.value === '')) tell.current(field.value)
+  }
+
+  const note = (field: HTMLInputElement) => {
+    if (!rested || !typed.current) return settle(field)
+    window.clearTimeout(timer.current)
+    timer.current = window.setTimeout(() => settle(field), REST_MS)
   }
 
   return (
@@ -96,15 +104,14 @@ export const DateField = ({
               typed.current = true
               keepSelectAll(event)
             }}
-            onChange={({ currentTarget }) => {
-              if (!rested || !typed.current) return settle(currentTarget)
-              window.clearTimeout(timer.current)
-              timer.current = window.setTimeout(() => settle(currentTarget), REST_MS)
+            onKeyUp={({ currentTarget }) => {
+              if (isEmptied(currentTarget)) note(currentTarget)
             }}
+            onChange={({ currentTarget }) => note(currentTarget)}
             onBlur={({ currentTarget }) => {
               inUse.current = false
               setLimits(currentTarget, { min, max })
-              if (timer.current !== undefined) settle(currentTarget)
+              if (timer.current !== undefined || isEmptied(currentTarget)) settle(currentTarget)
               if (isHalfTyped(currentTarget) || (required && currentTarget.value === '')) currentTarget.value = value
             }}
           />

@@ -21,6 +21,8 @@ import {
 } from './invoice-form.ts'
 import styles from './side-cards.module.css'
 
+const missing = (date: string) => (date ? null : 'Choose a date.')
+
 /** What holds for the whole invoice. */
 export const SettingsCard = ({
   form,
@@ -60,6 +62,7 @@ export const SettingsCard = ({
         <DateField
           label="Invoice date"
           value={form.postingDate}
+          error={missing(form.postingDate)}
           onChange={date => set({ postingDate: date, dueDate: date })}
         />
       ) : (
@@ -68,6 +71,7 @@ export const SettingsCard = ({
             <DateField
               label="Invoice date"
               value={form.postingDate}
+              error={missing(form.postingDate)}
               onChange={date => onChange(now => withPostingDate(now, date))}
             />
             <DateField
@@ -75,7 +79,7 @@ export const SettingsCard = ({
               value={form.dueDate}
               min={form.postingDate}
               max={latestDueDate(form)}
-              error={isDueTooLate(form) ? 'An invoice is due within two years.' : null}
+              error={isDueTooLate(form) ? 'An invoice is due within two years.' : missing(form.dueDate)}
               onChange={dueDate => set({ dueDate, chosenDueDate: undefined })}
             />
           </div>

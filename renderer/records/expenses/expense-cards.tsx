@@ -68,6 +68,7 @@ export const SettingsCard = ({
       <DateField
         label="Posting date"
         value={draft.postingDate}
+        error={draft.postingDate ? null : 'Choose a date.'}
         onChange={postingDate => onChange(now => ({ ...now, postingDate }))}
       />
       <SelectField

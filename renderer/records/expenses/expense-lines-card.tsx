@@ -121,6 +121,7 @@ const Line = memo(
             label={`${name} date`}
             quietLabel
             value={expenseDate}
+            error={expenseDate ? null : 'Choose a date.'}
             onChange={date => update({ expenseDate: date })}
           />
         </span>
