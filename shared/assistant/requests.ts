@@ -1,5 +1,6 @@
 // What the screens ask of the assistant.
 
+import type { FailureKind } from '../failures.ts'
 import type { VynAiJobFilter } from './jobs.ts'
 import type { VynAiPermissionMode } from './permission-modes.ts'
 import type { VynAiReference } from './references.ts'
@@ -38,6 +39,7 @@ export interface VynAiRetryableFailure {
   error: string
   /** False: another attempt is another message, with a token of its own. */
   retry_same_token: boolean
+  kind?: FailureKind
 }
 
 /** Whether what the rejected reply had changed in the records is undone first. */

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { quiet } from '../../../main/core/manual-clock.ts'
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
+import { KnownFailure } from '../../../shared/failures.ts'
 import type { ChangeChats } from './chat-records.ts'
 import { held, job, message, openPage, ScriptedAssistant, settings } from './scripted-assistant.ts'
 
@@ -95,6 +96,48 @@ it.each([
   expect([opened.bodies(), opened.conversation.get().error]).toEqual([[], 'That chat is not available.'])
   opened.conversation.forgetChat(1)
   expect(opened.conversation.get().jobs).toEqual([])
+})
+
+const GONE = 'That chat is not available.'
+const begunAnew = { chatId: null, chatLoading: false, error: GONE, draft: 'Hello' }
+
+it('begins a new chat for one that was deleted elsewhere, with the sentence and what was typed', async () => {
+  const assistant = withChats(1, 2)
+  const { conversation, page } = await openPage(assistant, 1)
+  conversation.change({ draft: 'Hello' })
+  assistant.chats.delete(1)
+  // The open one is missed as soon as somebody writes to it.
+  await conversation.send()
+  await quiet()
+  expect(conversation.get()).toMatchObject({ ...begunAnew, messages: [] })
+  conversation.followRoute(1)
+  conversation.followRoute(undefined)
+  await conversation.send()
+  expect(conversation.get()).toMatchObject({ chatId: 3, error: '' })
+
+  const next = await openPage(withChats(2))
+  const answer = held()
+  next.assistant.delay = () => answer.wait
+  next.conversation.followRoute(1)
+  next.conversation.change({ draft: 'Hello' })
+  answer.release()
+  await quiet()
+  expect(next.conversation.get()).toMatchObject(begunAnew)
+  expect(next.page.onChatSelected).toHaveBeenLastCalledWith(null)
+  expect(page.onChatSelected.mock.calls).toEqual([[1], [null], [3]])
+})
+
+it.each([
+  ['its list has it', undefined],
+  ['its list can’t be had either', () => new KnownFailure('gone', 'Not here.')],
+])('stays with a chat that the service doesn’t find while %s', async (_, list) => {
+  const { assistant, conversation, bodies } = await openPage(withChats(1, 2), 2)
+  if (list) assistant.instead.set('chats', [list])
+  assistant.instead.set('messages', [() => new KnownFailure('gone', 'Not here.')])
+  await conversation.openChat(1)
+  expect(conversation.get()).toMatchObject({ chatId: 1, chatLoading: false, error: 'Not here.' })
+  await conversation.openChat(1)
+  expect(bodies()).toEqual(['Message 10', 'Message 11'])
 })
 
 it('keeps what was read of an archived chat when it can’t be read again', async () => {

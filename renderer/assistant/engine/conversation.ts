@@ -72,7 +72,7 @@ export const createConversation = ({
   const drafts = new Drafts(heldDrafts)
   const control = new TurnControl(store, { ...known, list, transcript })
   const turn = { ...known, list, transcript, drafts, control }
-  const sender = new Sender(store, turn)
+  const sender = new Sender(store, { ...turn, onNotFound: id => void opening.readAgain(id) })
   const feedback = new DocumentFeedback(store, turn)
   const acceptReferences = (references: readonly VynAiReference[]): void => {
     const state = store.get()

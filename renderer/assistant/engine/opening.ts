@@ -115,6 +115,11 @@ export class Opening {
     await this.load(id)
   }
 
+  /** The open chat, which may have been deleted elsewhere. */
+  async readAgain(id: number): Promise<void> {
+    if (this.store.isShown && this.store.get().chatId === id) await this.load(id)
+  }
+
   private async load(id: number): Promise<void> {
     const { viewVersion } = this.store.get()
     const isOwner = () => this.store.isShown && this.store.get().viewVersion === viewVersion
@@ -143,6 +148,10 @@ export class Opening {
       // Deleted elsewhere, or no longer this account's: what was read of it earlier isn't shown any more.
       const isOver = failureKind(failure) === 'gone' || failureKind(failure) === 'refused'
       if (isOwner() && !isRead && isOver) this.forget(id)
+      if (isOwner() && !isRead && failureKind(failure) === 'gone' && (await this.isDeleted(id)) && isOwner()) {
+        this.replaceDeleted()
+        return
+      }
     }
     if (!isOwner()) return
     this.store.set({ chatLoading: false })
@@ -153,11 +162,26 @@ export class Opening {
   /** The chat is deleted, and with it all that was read of it. */
   forget(id: number): void {
     this.parts.transcripts.forget(id)
-    const { chatId, jobs, messages } = this.store.get()
+    const { activityByChat, chatId, jobs, messages } = this.store.get()
     this.store.set({
       messages: chatId === id ? [] : messages,
       jobs: jobs.filter(job => job.chat_id !== id),
+      activityByChat: new Map([...activityByChat].filter(([chat]) => chat !== id)),
     })
+  }
+
+  /** A service that finds nothing at all has deleted nothing: its list of chats tells. */
+  private async isDeleted(id: number): Promise<boolean> {
+    await this.parts.list.refresh({ anew: true })
+    const { chats, historyError } = this.store.get()
+    return historyError === '' && !chats.some(chat => chat.id === id)
+  }
+
+  /** In its place stands a new chat, with what was typed and the sentence that tells why. */
+  private replaceDeleted(): void {
+    this.ignoredRoute = this.route
+    this.parts.page.stopLiveVoice()
+    this.switchTo(null, { chatLoading: false, draftProjectId: null })
   }
 
   /** Events may have announced more while the transcript was read. */

@@ -257,6 +257,8 @@ export class ScriptedAssistant {
       this.answer('send', input, () => {
         const earlier = this.sent.get(input.clientToken)
         if (earlier) return earlier
+        if (input.chatId !== null && !this.chats.has(input.chatId))
+          return { error: 'That chat is not available.', retry_same_token: false, kind: 'gone' as const }
         const id = input.chatId ?? Math.max(0, ...this.chats.keys()) + 1
         if (input.chatId === null) Object.assign(this.addChat(id), { projectId: input.projectId ?? null })
         const { id: message_id } = this.write(id, 'owner', { body: input.body })

@@ -52,6 +52,8 @@ export class Sender {
       service: Pick<AssistantService, 'send'>
       page: ConversationPage
       clock: Pick<Clock, 'now'>
+      /** The service didn't find the chat, or something else that the message names. */
+      onNotFound: (chatId: number) => void
     },
   ) {}
 
@@ -179,8 +181,11 @@ export class Sender {
     }))
     const isFailure = 'error' in answer
     if (!isFailure || !answer.retry_same_token) this.parts.drafts.forgetAttempt(sending.sendKey)
-    if (isFailure) this.failed(sending, answer.error || 'Vyn AI could not accept that message.')
-    else if (this.store.isShown) await this.accepted(sending, answer)
+    if (isFailure) {
+      this.failed(sending, answer.error || 'Vyn AI could not accept that message.')
+      const isMissed = 'kind' in answer && answer.kind === 'gone'
+      if (isMissed && sending.chatId !== null && this.isInView(sending)) this.parts.onNotFound(sending.chatId)
+    } else if (this.store.isShown) await this.accepted(sending, answer)
   }
 
   private isInView({ view }: Sending): boolean {
