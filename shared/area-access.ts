@@ -34,9 +34,14 @@ export type BusinessArea = keyof typeof needs
 export const isBusinessArea = (name: unknown): name is BusinessArea =>
   typeof name === 'string' && Object.hasOwn(needs, name)
 
-export const mayOpenArea = ({ permissions, companies }: AccountRights, area: BusinessArea): boolean => {
+const hasCompanyWorkspace = ({ permissions, companies }: AccountRights, permission: ProjectedPermission): boolean =>
+  companies.length > 0 && permissions.includes(permission)
+
+export const mayOpenArea = (account: AccountRights, area: BusinessArea): boolean => {
   const need: Need = needs[area]
-  return (!need.company || companies.length > 0) && need.permissions.every(name => permissions.includes(name))
+  return need.permissions.every(name =>
+    need.company ? hasCompanyWorkspace(account, name) : account.permissions.includes(name),
+  )
 }
 
 export const mayOpenAnyArea = (account: AccountRights): boolean =>

@@ -8,7 +8,7 @@ import { runsWithContent } from '../../shared/opened-content.ts'
 import { FILE_NOT_PERMITTED, FILES_MAX_UPLOAD_FILES, type FilesUploadResult } from '../../shared/workspace-files.ts'
 import { type LiveWindow, type Requests, safeFileName, unread, writeChosenFile } from '../core/index.ts'
 import { assertRendererWorkspace } from '../gateway/index.ts'
-import { type DesktopSession, isSameAccount, SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, SessionExpiredError, sameIdentity } from '../identity/index.ts'
 import type { SessionParts } from '../session/index.ts'
 import { type FilesService, FOLDER_DOWNLOAD } from './files-service.ts'
 import type { GivenPaths } from './given-paths.ts'
@@ -54,7 +54,7 @@ export const registerFilesIpc = (
     if (refused.backend === 'vyn') return broker.renewRefused(refused)
     await broker.expireRefused(refused)
     const { active } = broker
-    return active !== refused && isSameAccount(refused, active) ? active : null
+    return active !== refused && sameIdentity(refused, active) ? active : null
   }
   /**
    * A credential may be replaced while a file is on its way. Whoever refuses the old one has done nothing yet, so the
@@ -70,7 +70,7 @@ export const registerFilesIpc = (
     }
   }
   const assertStillActive = (session: DesktopSession, action: string): void => {
-    if (!isSameAccount(session, broker.active))
+    if (!sameIdentity(session, broker.active))
       throw new Error(`The ${action} was cancelled because your session changed.`)
   }
   const owner = () => liveWindow() ?? undefined

@@ -15,7 +15,7 @@ export const hasSameOutputIdentity = (expected: DesktopSession, active: DesktopS
   expected.siteUrl === active.siteUrl && expected.user.id === active.user.id && expected.deviceId === active.deviceId
 
 /** For work that takes a while: also the same business. An assistant's proof that is yet to come names none. */
-export const isSameAccount = (expected: DesktopSession, active: DesktopSession | null): active is DesktopSession =>
+export const sameIdentity = (expected: DesktopSession, active: DesktopSession | null): active is DesktopSession =>
   active !== null &&
   active.backend === expected.backend &&
   hasSameOutputIdentity(expected, active) &&
@@ -25,7 +25,7 @@ export const isSameAccount = (expected: DesktopSession, active: DesktopSession |
 export const hasSameAccountDeletionIdentity = (expected: DesktopSession, active: DesktopSession): boolean =>
   isNativeVyn(expected) &&
   isNativeVyn(active) &&
-  isSameAccount(expected, active) &&
+  sameIdentity(expected, active) &&
   expected.vyn?.device_id === active.vyn?.device_id
 
 export const isNativeVyn = (session: DesktopSession): boolean =>

@@ -7,7 +7,7 @@ import {
 } from '../../shared/assistant/index.ts'
 import { boundedPositiveInteger, compact, exactObject } from '../../shared/checks.ts'
 import { type LiveWindow, noInput, type Requests } from '../core/index.ts'
-import { type DesktopSession, documentOutputScope, isSameAccount } from '../identity/index.ts'
+import { type DesktopSession, documentOutputScope, sameIdentity } from '../identity/index.ts'
 import type { VynAiAccess } from '../session/index.ts'
 
 const REQUEST_INVALID = 'That memory request is invalid.'
@@ -61,7 +61,7 @@ export const registerVynAiMemoryIpc = (requests: Requests, { access, liveWindow 
     /** Also while a lapsed token is renewed, and when the assistant's proof comes only now. */
     const isStill = (session: DesktopSession | null) =>
       expected !== null &&
-      isSameAccount(expected, session) &&
+      sameIdentity(expected, session) &&
       documentOutputScope(expected) === documentOutputScope(session)
     // The account may come back while the answer is on its way. What was asked for before is void nevertheless.
     let replaced = false

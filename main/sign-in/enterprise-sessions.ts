@@ -393,7 +393,7 @@ export class EnterpriseSessions {
         ...(exchangedAt !== undefined && { exchanged_at: exchangedAt }),
       },
     }
-    await this.outside.keeper.proofRenewed(proven, hold)
+    await this.outside.keeper.persistRefreshedVynAiProof(proven, hold)
     return proven
   }
 }

@@ -109,7 +109,7 @@ export class SessionKeeper {
   }
 
   /** The device's token may have been replaced since the proof was asked for; the file must not go back to the old one. */
-  async proofRenewed(session: DesktopSession, hold: Hold): Promise<void> {
+  async persistRefreshedVynAiProof(session: DesktopSession, hold: Hold): Promise<void> {
     const { newest } = this
     await this.renewed(newest && newest.token !== session.token ? { ...newest, vyn: session.vyn } : session, hold)
   }

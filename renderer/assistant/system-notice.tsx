@@ -1,7 +1,7 @@
 import { Info } from 'lucide-react'
 import type { VynAiMessage } from '../../shared/assistant/index.ts'
 import { dateTimeMs } from '../../shared/plain-checks.ts'
-import { Button, classes, timeLabel } from '../kit/index.ts'
+import { Button, classes, clockLabel } from '../kit/index.ts'
 import { fillTurnText, systemNoticeActions, systemNoticeBody, TURN_TEXTS, type TurnAction } from './engine/index.ts'
 import styles from './system-notice.module.css'
 
@@ -10,7 +10,7 @@ const retryTime = ({ admission }: VynAiMessage): number => dateTimeMs(admission?
 
 const labelOf = (action: TurnAction, message: VynAiMessage): string => {
   if (action !== 'try_again_after') return TURN_TEXTS.actions[action]
-  return fillTurnText(TURN_TEXTS.actions.try_again_after, { time: timeLabel(retryTime(message)) }).trimEnd()
+  return fillTurnText(TURN_TEXTS.actions.try_again_after, { time: clockLabel(retryTime(message)) }).trimEnd()
 }
 
 const sendsAgain = new Set<TurnAction>(['send_again', 'try_again_after'])

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import {
+  chartNumber,
   formatCompactMoney,
   paymentProgress,
   progressLabel,
@@ -15,6 +16,15 @@ it.each([
   [Number.NaN, 'AED 0'],
 ])('shortens %d to %s', (value, text) => {
   expect(formatCompactMoney(value, ' AED ')).toBe(text)
+})
+
+it.each([
+  [9_999, '9,999'],
+  [10_000, '10K'],
+  [-2_500, '-2,500'],
+  [0.25, '0.3'],
+])('labels the tick %d %s', (value, text) => {
+  expect(chartNumber(value)).toBe(text)
 })
 
 it.each([

@@ -1,6 +1,6 @@
 // How the dashboard writes amounts, shares and scales.
 
-import { formatMoney, formatQuantity } from '../kit/index.ts'
+import { formatMoney, formatNumber, formatQuantity } from '../kit/index.ts'
 
 const compact = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 })
 
@@ -11,6 +11,10 @@ export const formatCompactMoney = (value: unknown, currency?: string): string =>
   const code = currency?.trim()
   return code ? `${code} ${compact.format(amount)}` : compact.format(amount)
 }
+
+/** A tick of a money axis. */
+export const chartNumber = (value: number): string =>
+  Math.abs(value) > 9_999 ? compact.format(value) : formatNumber(value, 1)
 
 export const standardNumber = (value: unknown): string => formatQuantity(value)
 

@@ -12,8 +12,8 @@ import {
   YAxis,
 } from 'recharts'
 import type { MoneyPoint } from '../../shared/dashboard.ts'
-import { axisNumber, formatDashboardMoney, Money } from '../kit/index.ts'
-import type { Scale } from './amounts.ts'
+import { formatDashboardMoney, Money } from '../kit/index.ts'
+import { chartNumber, type Scale } from './amounts.ts'
 import styles from './cashflow.module.css'
 
 export interface ChartSeries {
@@ -99,7 +99,7 @@ export const CashflowChart = ({
       <ol className={styles.ticks} aria-hidden="true">
         {ticks.map(tick => (
           <li key={tick} style={{ top: TOP + ((maximum - tick) / (maximum - minimum)) * (HEIGHT - TOP - BOTTOM) }}>
-            {axisNumber(tick, Math.max(maximum, -minimum))}
+            {chartNumber(tick)}
           </li>
         ))}
       </ol>

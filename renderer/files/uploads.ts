@@ -133,7 +133,7 @@ const folderMade = (run: Run, path: string, uploaded: string): Promise<void> => 
 }
 
 /** Also those that stay empty. What goes into a folder that can't be made says so itself. */
-const makeFolders = async (run: Run, plan: UploadPlan, destination: string): Promise<void> => {
+const ensureFolders = async (run: Run, plan: UploadPlan, destination: string): Promise<void> => {
   for (const folder of plan.folders) {
     if (!isActive(run)) return
     try {
@@ -181,7 +181,7 @@ export const startUpload = async (
     hold({ entries })
     if (plan.truncated) showNotice('Only the first 2,000 files of that folder were uploaded.', 'warning')
     if (plan.files.length === 0) return
-    await makeFolders(run, plan, folder)
+    await ensureFolders(run, plan, folder)
     await runEntries(run, entries)
   } catch (failure) {
     if (held().run === run) showNotice(messageOf(failure, 'The upload could not be started.'))

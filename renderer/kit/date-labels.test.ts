@@ -1,12 +1,5 @@
 import { expect, it } from 'vitest'
-import {
-  bookDayLabel,
-  dateAndTimeLabel,
-  dateLabel,
-  planDayLabel,
-  recentDayLabel,
-  recentTimeLabel,
-} from './date-labels.ts'
+import { bookDayLabel, chatTimeLabel, dateAndTimeLabel, dateLabel, dividerLabel, planDayLabel } from './date-labels.ts'
 
 it.each([
   ['2026-02-12', 'Feb 12, 2026', '12 Feb 2026'],
@@ -21,8 +14,8 @@ it.each([
 it('names the day of what came before today', () => {
   const midnight = new Date(2026, 1, 12).getTime()
   const before = new Date(midnight - 60_000).toISOString()
-  expect(recentDayLabel(before, midnight)).toBe('Feb 11')
-  expect(recentTimeLabel(before, midnight)).toMatch(/^Feb 11.*11:59/)
-  expect(recentTimeLabel(midnight, midnight)).toMatch(/^12:00/)
-  expect([recentDayLabel('chat 5', midnight), dateAndTimeLabel(null, 'soon')]).toEqual(['', 'soon'])
+  expect(chatTimeLabel(before, midnight)).toBe('Feb 11')
+  expect(dividerLabel(before, midnight)).toMatch(/^Feb 11.*11:59/)
+  expect(dividerLabel(midnight, midnight)).toMatch(/^12:00/)
+  expect([chatTimeLabel('chat 5', midnight), dateAndTimeLabel(null, 'soon')]).toEqual(['', 'soon'])
 })

@@ -27,26 +27,28 @@ const written = (options: Intl.DateTimeFormatOptions, language?: string) => {
 }
 
 /** "9:05 AM" */
-export const timeLabel = written(clock)
+export const clockLabel = written(clock)
 /** "09:05:31 AM", for steps that take seconds. */
 export const secondsLabel = written({ hour: '2-digit', minute: '2-digit', second: '2-digit' })
 /** "Feb 12, 2026" */
 export const dateLabel = written(date)
 /** "Feb 12, 2026, 9:05 AM" */
 export const dateAndTimeLabel = written({ ...date, ...clock })
-/** "February 12, 2026 at 9:05 AM GMT+1", for what can't be taken back. */
-export const exactTimeLabel = written({ ...date, month: 'long', ...clock, timeZoneName: 'short' })
+const exactTime = written({ ...date, month: 'long', ...clock, timeZoneName: 'short' })
+
+/** "February 12, 2026 at 9:05 AM GMT+1", for what can't be taken back. A text that is no date stays as it came. */
+export const readableDate = (value: string | null): string => exactTime(value, value || 'Not available')
 
 const earlierDay = written(day)
 const earlierTime = written({ ...day, ...clock })
 
 /** "9:05 AM" for anything since `midnight`, "Feb 12" for what came earlier. */
-export const recentDayLabel = (moment: Moment, midnight: number): string =>
-  (timeOf(moment) >= midnight ? timeLabel : earlierDay)(moment)
+export const chatTimeLabel = (moment: Moment, midnight: number): string =>
+  (timeOf(moment) >= midnight ? clockLabel : earlierDay)(moment)
 
 /** "9:05 AM" for anything since `midnight`, "Feb 12, 9:05 AM" for what came earlier. */
-export const recentTimeLabel = (moment: Moment, midnight: number): string =>
-  (timeOf(moment) >= midnight ? timeLabel : earlierTime)(moment)
+export const dividerLabel = (moment: Moment, midnight: number): string =>
+  (timeOf(moment) >= midnight ? clockLabel : earlierTime)(moment)
 
 /** "Feb 12, 2026" in every language: a day of the books. */
 export const bookDayLabel = written(date, 'en-US')

@@ -24,14 +24,14 @@ export { tellCutText } from './cut-text.ts'
 export { DateField } from './date-field.tsx'
 export {
   bookDayLabel,
+  chatTimeLabel,
+  clockLabel,
   dateAndTimeLabel,
   dateLabel,
-  exactTimeLabel,
+  dividerLabel,
   planDayLabel,
-  recentDayLabel,
-  recentTimeLabel,
+  readableDate,
   secondsLabel,
-  timeLabel,
 } from './date-labels.ts'
 export { ConfirmDialog, Dialog, QuestionDialog, WindowLayer } from './dialog.tsx'
 export { dragLeaves } from './drag-leaves.ts'
@@ -62,7 +62,6 @@ export { useNextPageSentinel } from './next-page.ts'
 export { Notice } from './notice.tsx'
 export { NumberField } from './number-field.tsx'
 export {
-  axisNumber,
   currencyFractionDigits,
   fileSize,
   formatDashboardMoney,

@@ -1,13 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { createCsv } from './csv.ts'
-import {
-  axisNumber,
-  formatDashboardMoney,
-  formatLineCell,
-  formatMoney,
-  formatNumber,
-  formatQuantity,
-} from './number-format.ts'
+import { formatDashboardMoney, formatLineCell, formatMoney, formatNumber, formatQuantity } from './number-format.ts'
 
 describe('numbers', () => {
   it.each([
@@ -34,14 +27,6 @@ describe('numbers', () => {
   ])('writes %s', (written, expected) => {
     expect(written).toBe(expected)
   })
-})
-
-it.each([
-  [[0, 2_500, 5_000], '0 2,500 5,000'],
-  [[-5_000, 0, 5_000, 10_000], '-5K 0 5K 10K'],
-  [[0, 0.25], '0 0.3'],
-])('writes the ticks %j in one unit', (ticks, text) => {
-  expect(ticks.map(tick => axisNumber(tick, Math.max(...ticks))).join(' ')).toBe(text)
 })
 
 describe('CSV', () => {

@@ -75,13 +75,4 @@ export const formatLineCell = (key: string, value: unknown, currency?: unknown):
   return text.trim() ? text : '—'
 }
 
-let shortened: Intl.NumberFormat | undefined
-
-/** A tick of an axis: in thousands and more as soon as its highest one needs it, so that all share one unit. */
-export const axisNumber = (value: number, highest: number): string => {
-  if (Math.abs(highest) < 10_000) return formatNumber(value, 1)
-  shortened ??= new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 })
-  return shortened.format(value)
-}
-
 export { currencyFractionDigits }

@@ -1,5 +1,5 @@
 import { Bar, BarChart, CartesianGrid, ResponsiveContainer, Tooltip, XAxis, YAxis } from 'recharts'
-import { axisNumber, Money } from '../kit/index.ts'
+import { Money } from '../kit/index.ts'
 import styles from './performance.module.css'
 
 interface MonthValue {
@@ -9,42 +9,40 @@ interface MonthValue {
   height: number
 }
 
+const compact = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 })
 const tick = { fill: 'var(--text-muted)', fontSize: 11 }
 
 /** One bar for each month. */
-export const MonthChart = ({ label, values }: { label: string; values: MonthValue[] }) => {
-  const highest = Math.max(...values.map(({ height }) => Math.abs(height)))
-  return (
-    <ResponsiveContainer width="100%" height={200}>
-      <BarChart data={values} margin={{ top: 8, right: 0, bottom: 0, left: 0 }} aria-label={`${label} monthly chart`}>
-        <CartesianGrid vertical={false} stroke="var(--chart-guide)" strokeDasharray="3 3" />
-        <XAxis dataKey="month" tickLine={false} axisLine={false} tick={tick} minTickGap={8} />
-        <YAxis
-          width={44}
-          tickLine={false}
-          axisLine={false}
-          tick={tick}
-          tickFormatter={(value: number) => axisNumber(value, highest)}
-        />
-        <Tooltip
-          isAnimationActive={false}
-          cursor={{ fill: 'var(--surface-sunken)' }}
-          content={({ active, payload }) => {
-            const value: MonthValue | undefined = active ? payload[0]?.payload : undefined
-            return (
-              value && (
-                <div className={styles.tip} role="status">
-                  <strong>{value.month}</strong>
-                  <span>
-                    {label} <Money>{value.text}</Money>
-                  </span>
-                </div>
-              )
+export const MonthChart = ({ label, values }: { label: string; values: MonthValue[] }) => (
+  <ResponsiveContainer width="100%" height={200}>
+    <BarChart data={values} margin={{ top: 8, right: 0, bottom: 0, left: 0 }} aria-label={`${label} monthly chart`}>
+      <CartesianGrid vertical={false} stroke="var(--chart-guide)" strokeDasharray="3 3" />
+      <XAxis dataKey="month" tickLine={false} axisLine={false} tick={tick} minTickGap={8} />
+      <YAxis
+        width={44}
+        tickLine={false}
+        axisLine={false}
+        tick={tick}
+        tickFormatter={(value: number) => compact.format(value)}
+      />
+      <Tooltip
+        isAnimationActive={false}
+        cursor={{ fill: 'var(--surface-sunken)' }}
+        content={({ active, payload }) => {
+          const value: MonthValue | undefined = active ? payload[0]?.payload : undefined
+          return (
+            value && (
+              <div className={styles.tip} role="status">
+                <strong>{value.month}</strong>
+                <span>
+                  {label} <Money>{value.text}</Money>
+                </span>
+              </div>
             )
-          }}
-        />
-        <Bar dataKey="height" fill="var(--chart-1)" maxBarSize={16} radius={[2, 2, 0, 0]} isAnimationActive={false} />
-      </BarChart>
-    </ResponsiveContainer>
-  )
-}
+          )
+        }}
+      />
+      <Bar dataKey="height" fill="var(--chart-1)" maxBarSize={16} radius={[2, 2, 0, 0]} isAnimationActive={false} />
+    </BarChart>
+  </ResponsiveContainer>
+)

@@ -13,11 +13,11 @@ import { desktopBridge } from '../desktop-bridge.ts'
 import {
   Button,
   Dialog,
-  exactTimeLabel,
   failureKind,
   messageOf,
   Notice,
   RetryButton,
+  readableDate,
   Spinner,
   TextArea,
   TextField,
@@ -333,9 +333,8 @@ const Receipt = ({ receipt }: { receipt: AccountDeletionReceipt }) => {
           'Your access was revoked immediately. Shared accounting, payroll, tax and audit records remain with the business under its retention obligations.'
         ) : (
           <>
-            Scheduled for{' '}
-            <strong>{exactTimeLabel(receipt.scheduledFor, receipt.scheduledFor || 'Not available')}</strong>. Use the
-            cancellation link sent by email if this was a mistake.
+            Scheduled for <strong>{readableDate(receipt.scheduledFor)}</strong>. Use the cancellation link sent by email
+            if this was a mistake.
           </>
         )}
       </p>

@@ -2,13 +2,14 @@ import { amount, anything, each, granted, having, id, listOf, maybe, words } fro
 import { name, saved, submit } from './common.ts'
 import { isoDate, jsonLength, linesOrEmpty, list, type Of, optional, positive, record, where } from './shapes.ts'
 
-const largestAmount = 999_999_999_999_999
+/** Holds for each expense and for all of a claim together. */
+export const maximumExpenseAmount = 999_999_999_999_999
 
 export const expenseFields = {
   expenseDate: isoDate,
   expenseType: name,
   description: optional(linesOrEmpty(1000)),
-  amount: positive(largestAmount),
+  amount: positive(maximumExpenseAmount),
 }
 
 export const claimFields = {
@@ -21,14 +22,11 @@ export const claimFields = {
   expenses: list(record(expenseFields), 1, 100),
 }
 
-/** The most that all expenses of a claim come to. */
-export const largestClaim = largestAmount
-
 const payload = where(
   where(
     record(claimFields),
-    `at most ${largestClaim} in all`,
-    ({ expenses }) => expenses.reduce((total, expense) => total + expense.amount, 0) <= largestClaim,
+    `at most ${maximumExpenseAmount} in all`,
+    ({ expenses }) => expenses.reduce((total, expense) => total + expense.amount, 0) <= maximumExpenseAmount,
   ),
   'at most 128 KiB',
   claim => jsonLength(claim) <= 131_072,

@@ -6,7 +6,7 @@ interface Period {
 }
 
 /** The last day of a period that begins with this one. Two years after 29 February comes 28 February. */
-export const twoYearsAfter = (date: string): string => {
+export const twoCalendarYearsAfter = (date: string): string => {
   const end = new Date(startOfDay(date))
   const month = end.getUTCMonth()
   end.setUTCFullYear(end.getUTCFullYear() + 2)
@@ -14,7 +14,7 @@ export const twoYearsAfter = (date: string): string => {
   return end.getUTCFullYear() > 9999 ? '9999-12-31' : end.toISOString().slice(0, 10)
 }
 
-export const isWithinTwoYears = (from: string, to: string): boolean => from <= to && to <= twoYearsAfter(from)
+export const isWithinTwoYears = (from: string, to: string): boolean => from <= to && to <= twoCalendarYearsAfter(from)
 
 /** Either no dates at all or both, at most 365 days apart. */
 export const isPerformancePeriod = ({ from, to }: Period): boolean => {

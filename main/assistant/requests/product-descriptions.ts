@@ -1,7 +1,7 @@
 import { mayOpenArea } from '../../../shared/area-access.ts'
 import { productDescriptionFacts } from '../../../shared/assistant/index.ts'
 import { noInput } from '../../core/index.ts'
-import { type DesktopSession, isSameAccount } from '../../identity/index.ts'
+import { type DesktopSession, sameIdentity } from '../../identity/index.ts'
 import { fail } from './input.ts'
 import { AssistantCalls, type AssistantRequestServices } from './session.ts'
 
@@ -27,7 +27,7 @@ export const registerProductDescriptions = (services: AssistantRequestServices):
     assertInventory(expected)
     const assertCurrent = () => {
       const { active } = broker
-      const isSame = broker.generation === generation && isSameAccount(expected, active) && hasInventory(active)
+      const isSame = broker.generation === generation && sameIdentity(expected, active) && hasInventory(active)
       if (!isSame) fail('Your session changed while the description was being prepared.')
     }
     return calls.change((session, key) => vynAi.suggestProductDescription(session, facts, key, assertCurrent))

@@ -13,8 +13,8 @@ export const answersOwner = ({ role, job, internal, admission, recovery }: VynAi
 export const currentOwnerMessage = (messages: readonly VynAiMessage[]): VynAiMessage | null =>
   messages.findLast(message => message.role === 'owner' && counts(message)) ?? null
 
-/** What sending again sends, with its files: the newest message that the service has confirmed. */
-export const lastSentMessage = (messages: readonly VynAiMessage[]): VynAiMessage | null => {
+/** What sending again sends: the body of the newest message that the service has confirmed, with its files. */
+export const lastOwnerBody = (messages: readonly VynAiMessage[]): VynAiMessage | null => {
   const last = messages.findLast(message => message.role === 'owner' && message.id > 0 && counts(message))
   return last && (last.body.trim() !== '' || last.attachments?.length) ? last : null
 }

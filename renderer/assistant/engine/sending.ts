@@ -10,7 +10,7 @@ import type { ChatList } from './chat-list.ts'
 import type { ChatRecords } from './chat-records.ts'
 import type { Clock } from './clock.ts'
 import { type ConversationStore, withMember } from './conversation-store.ts'
-import { currentReplies, lastSentMessage } from './current-turn.ts'
+import { currentReplies, lastOwnerBody } from './current-turn.ts'
 import { type Draft, type Drafts, sendKeyOf, signatureOf } from './drafts.ts'
 import type { LiveReply } from './live-reply.ts'
 import { orderMessages } from './message-order.ts'
@@ -84,7 +84,7 @@ export class Sender {
   /** The last message once more, as a new one. */
   async sendAgain(): Promise<void> {
     const state = this.store.get()
-    const last = lastSentMessage(state.messages)
+    const last = lastOwnerBody(state.messages)
     const sendKey = sendKeyOf(state)
     if (!last || state.sendingKeys.has(sendKey)) return
     this.parts.drafts.forgetAttempt(sendKey)

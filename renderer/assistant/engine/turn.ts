@@ -1,6 +1,6 @@
 import type { VynAiMessage } from '../../../shared/assistant/index.ts'
 import type { ChatActivity, ConversationState } from './conversation-state.ts'
-import { type CurrentReplies, currentReplies, failureReasonOf, lastSentMessage } from './current-turn.ts'
+import { type CurrentReplies, currentReplies, failureReasonOf, lastOwnerBody } from './current-turn.ts'
 import { sendKeyOf } from './drafts.ts'
 import { systemNoticeBody } from './notices.ts'
 import { deriveTurnSignal, type TurnSignal } from './turn-signal.ts'
@@ -73,7 +73,7 @@ const deriveTurn = (state: ConversationState): Turn => {
     busy,
     ownerMessage: owner,
     replies,
-    canSendAgain: lastSentMessage(messages) !== null,
+    canSendAgain: lastOwnerBody(messages) !== null,
     lastVynReply,
     blockedReply,
     failureReason,

@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react'
 import { memo, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
-import { classes, PlainIconButton, recentDayLabel } from '../../kit/index.ts'
+import { chatTimeLabel, classes, PlainIconButton } from '../../kit/index.ts'
 import {
   terminalFailureStatus,
   useConversation,
@@ -54,7 +54,7 @@ export const VynAiChatRow = memo(
     const { renameChat } = useVynAiLibrary()
     const isOpen = useConversationState(({ chatId, projectPageId }) => projectPageId === null && chatId === id)
     const { state, label } = useTurnState(id, status)
-    const time = recentDayLabel(date, today)
+    const time = chatTimeLabel(date, today)
     const row = useRef<HTMLLIElement>(null)
     /** Who has ended it by a key goes on from the row. */
     const endRenaming = () => {

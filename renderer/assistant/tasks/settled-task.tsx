@@ -1,9 +1,8 @@
 import { Check, Minus, X } from 'lucide-react'
 import { useId, useState } from 'react'
 import type { VynAiJob } from '../../../shared/assistant/index.ts'
-import { Button, classes, recentTimeLabel } from '../../kit/index.ts'
-import { startOfDay } from '../times.ts'
-import { settledAt, settledLabel } from './task-labels.ts'
+import { Button, classes } from '../../kit/index.ts'
+import { settledAt, settledLabel, timeLabel } from './task-labels.ts'
 import styles from './tasks.module.css'
 
 const EXCERPT_LENGTH = 160
@@ -18,7 +17,7 @@ export const SettledTask = ({ job, now }: { job: VynAiJob; now: number }) => {
   const [isWhole, setIsWhole] = useState(false)
   const title = useId()
   const date = settledAt(job)
-  const time = recentTimeLabel(date, startOfDay(now))
+  const time = timeLabel(date, now)
   const result = job.result ?? ''
   const isLong = result.length > EXCERPT_LENGTH
   return (

@@ -1,8 +1,11 @@
 // How background tasks are told of and sorted.
 
 import { isActiveVynAiJob, type VynAiJob } from '../../../shared/assistant/index.ts'
-import { recentTimeLabel } from '../../kit/index.ts'
+import { dividerLabel } from '../../kit/index.ts'
 import { parseMs, startOfDay } from '../times.ts'
+
+/** The time of something today, the day as well of anything earlier; empty without a date. */
+export const timeLabel = (date: string | null, now: number): string => dividerLabel(date, startOfDay(now))
 
 export const countdownLabel = (milliseconds: number): string => {
   const seconds = Math.max(0, Math.ceil(milliseconds / 1_000))
@@ -31,7 +34,7 @@ const nextLabel = ({ status, next_check_at }: VynAiJob, now: number): string => 
 }
 
 export const checksLabel = (job: VynAiJob, now: number): string => {
-  const last = recentTimeLabel(job.last_checked_at, startOfDay(now))
+  const last = timeLabel(job.last_checked_at, now)
   return [workedLabel(job), last && `last ${last}`, nextLabel(job, now)].filter(Boolean).join(' · ')
 }
 

@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import type { VynAiActivitySnapshot, VynAiMessage } from '../../../shared/assistant/index.ts'
-import { classes, endlessWordLook, timeLabel } from '../../kit/index.ts'
+import { classes, clockLabel, endlessWordLook } from '../../kit/index.ts'
 import { VynAiActivity } from '../activity/activity.tsx'
 import { ReferenceChips } from '../chips.tsx'
 import { useConversationState, useTurn } from '../engine/index.ts'
@@ -29,7 +29,7 @@ const OwnerActivity = ({ id, snapshot }: { id: number; snapshot: VynAiActivitySn
 /** What the user wrote, as it was written. */
 export const OwnerRow = memo(({ message, activity }: OwnerRowProps) => {
   const { id, body, attachments, references, created_at, superseded_at } = message
-  const time = timeLabel(created_at)
+  const time = clockLabel(created_at)
   return (
     <article className={classes(styles.owner, superseded_at && styles.superseded)}>
       <div className={styles.bubble}>

@@ -1,7 +1,7 @@
 import { Check, CircleQuestionMark, MessageSquareReply, RotateCcw, X } from 'lucide-react'
 import { memo } from 'react'
 import type { VynAiActivitySnapshot, VynAiMessage, VynAiQuestion } from '../../../shared/assistant/index.ts'
-import { Badge, classes, Notice, timeLabel } from '../../kit/index.ts'
+import { Badge, classes, clockLabel, Notice } from '../../kit/index.ts'
 import { VynAiActivity } from '../activity/activity.tsx'
 import { MessageDocuments } from '../document-work/message-documents.tsx'
 import { TURN_TEXTS, useConversation, useConversationState, useTurn } from '../engine/index.ts'
@@ -131,7 +131,7 @@ export const ReplyRow = memo(({ message, repeatsResult, answers, activity }: Rep
   const isBlocked = useTurn(({ blockedReply }) => !superseded_at && (failure !== undefined || blockedReply?.id === id))
   const showsDetails = useConversationState(state => state.blockedDetailsOpen.has(id))
   const showsUsage = useConversationState(state => state.settings?.preferences.show_token_usage !== false)
-  const time = timeLabel(created_at)
+  const time = clockLabel(created_at)
   return (
     <VynSpeech
       time={time && <time dateTime={created_at ?? undefined}>{time}</time>}

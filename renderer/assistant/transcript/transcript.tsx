@@ -1,7 +1,7 @@
 import { ArrowDown, History } from 'lucide-react'
 import { Fragment, useEffect, useLayoutEffect, useMemo } from 'react'
 import type { VynAiActivitySnapshot, VynAiMessage } from '../../../shared/assistant/index.ts'
-import { Button, classes, recentTimeLabel, Spinner } from '../../kit/index.ts'
+import { Button, classes, dividerLabel, Spinner } from '../../kit/index.ts'
 import { messageActivitySnapshots } from '../activity/message-activity.ts'
 import { ControlSteps } from '../control/use-control.tsx'
 import { useConversation, useConversationState, useTurn } from '../engine/index.ts'
@@ -124,7 +124,7 @@ const Notice = ({ message }: { message: VynAiMessage }) => {
 }
 
 const TimeDivider = ({ createdAt, today }: { createdAt: string | null; today: number }) => {
-  const label = recentTimeLabel(createdAt, today)
+  const label = dividerLabel(createdAt, today)
   return (
     <div role="separator" aria-label={label} className={styles.divider}>
       {label}

@@ -8,7 +8,7 @@ import {
   invoiceFields,
   type SalesInvoiceDraft,
 } from '../../../shared/requests/invoices.ts'
-import { twoYearsAfter } from '../../../shared/requests/periods.ts'
+import { twoCalendarYearsAfter } from '../../../shared/requests/periods.ts'
 import { fits } from '../../../shared/requests/shapes.ts'
 import type { Backend, RendererSession, SessionWarehouse } from '../../../shared/session.ts'
 import {
@@ -149,7 +149,7 @@ export const withPostingDate = (form: InvoiceForm, postingDate: string): Invoice
 }
 
 export const latestDueDate = ({ postingDate }: InvoiceForm): string | undefined =>
-  postingDate === '' ? undefined : twoYearsAfter(postingDate)
+  postingDate === '' ? undefined : twoCalendarYearsAfter(postingDate)
 
 export const isDueTooLate = (form: InvoiceForm): boolean => form.dueDate > (latestDueDate(form) ?? form.dueDate)
 

@@ -7,7 +7,7 @@ import {
   type ExpenseClaimOptions,
   type ExpenseClaimPayload,
   expenseFields,
-  largestClaim,
+  maximumExpenseAmount,
 } from '../../../shared/requests/expenses.ts'
 import { fits } from '../../../shared/requests/shapes.ts'
 import type { RendererSession } from '../../../shared/session.ts'
@@ -167,7 +167,7 @@ export const blockedReason = (draft: ExpenseDraft): string => {
     if (expenseDate === '') return `Enter a date for ${name} to continue.`
     if (!fits(expenseFields.amount, amount)) return `Enter an amount for ${name} to continue.`
   }
-  return totalOf(draft) <= largestClaim ? '' : 'The total is too large to be saved.'
+  return totalOf(draft) <= maximumExpenseAmount ? '' : 'The total is too large to be saved.'
 }
 
 export const sentClaim = ({
