@@ -31,7 +31,13 @@ export const exportProducts = async (
     filename: archived ? 'orvanta-inventory-archive.csv' : 'orvanta-inventory.csv',
     content: createCsv(
       ['SKU', 'Product', 'Details', 'Status', 'Quantity'],
-      rows.map(product => [skuOf(product), product.title, product.subtitle, product.status, product.quantity]),
+      rows.map(product => [
+        skuOf(product) || product.id,
+        product.title,
+        product.subtitle,
+        product.status,
+        product.quantity,
+      ]),
     ),
     holds: `${rows.length} products`,
   }

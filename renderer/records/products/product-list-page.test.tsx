@@ -196,7 +196,9 @@ it('offers to change nothing of another product than that of the row', async () 
 })
 
 it('exports the whole view, and none of it when a page does not fit', async () => {
-  const many = Array.from({ length: 101 }, (_, at) => product({ id: `P${at}`, title: `=1+${at}`, quantity: at / 2 }))
+  const many = Array.from({ length: 101 }, (_, at) =>
+    product({ id: `P${at}`, title: `=1+${at}`, quantity: at / 2, ...(at === 1 && { metadata: { sku: '' } }) }),
+  )
   const pages = ({ page: at, page_size: size }: Sent) =>
     page(
       many.slice((Number(at) - 1) * Number(size), Number(at) * Number(size)),
@@ -212,7 +214,7 @@ it('exports the whole view, and none of it when a page does not fit', async () =
   expect(file?.content.split('\r\n').slice(0, 3)).toEqual([
     '\uFEFF"SKU","Product","Details","Status","Quantity"',
     `"MUG","'=1+0","Tableware","Active",0`,
-    `"MUG","'=1+1","Tableware","Active",0.5`,
+    `"P1","'=1+1","Tableware","Active",0.5`,
   ])
 
   // A product was archived between two pages.

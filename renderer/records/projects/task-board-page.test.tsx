@@ -91,7 +91,7 @@ it('merges its pages, places every task and sums up what is loaded', async () =>
   const summary = document.querySelector('dl')?.textContent
   expect(summary).toContain('1/4Task progress Unavailable')
   expect(summary).toContain('Loaded in progress1 0 awaiting reviewLoaded team members5 ')
-  expect(summary).toContain('Task 1 Updated 5 Jan 2026Task 2 Update time unavailable3 Updated')
+  expect(summary).toContain('Task 1 Updated 05/01/2026Task 2 Update time unavailable3 Updated')
 
   fireEvent.click(screen.getByRole('button', { name: 'Load more tasks' }))
   await screen.findByText('More tasks could not be loaded.')

@@ -1,6 +1,7 @@
 // How the pages of a project's tasks make up its board, and how the board writes what it knows of a task.
 
-import { exactText } from '../../../shared/plain-checks.ts'
+import { format } from 'date-fns'
+import { dateTimeMs, exactText } from '../../../shared/plain-checks.ts'
 import { planDayLabel, type Tone } from '../../kit/index.ts'
 import type { ProjectTask, ProjectWorkspacePage, TaskMember } from './project-workspace.ts'
 
@@ -35,9 +36,9 @@ export const subjectOf = ({ id, subject }: ProjectTask): string => subject || id
 
 export const shortDate = (value: string | undefined): string => planDayLabel(value?.slice(0, 10), 'No due date')
 
-export const modifiedLabel = (modified: string | undefined): string => {
-  const day = planDayLabel(modified, '')
-  return day ? `Updated ${day}` : 'Update time unavailable'
+export const modifiedLabel = (modified = ''): string => {
+  const time = dateTimeMs(modified)
+  return Number.isNaN(time) ? 'Update time unavailable' : `Updated ${format(time, 'dd/MM/yyyy')}`
 }
 
 const priorities: Readonly<Record<string, Tone>> = {

@@ -52,7 +52,6 @@ export const productListRecord: RowProjection = (record, currency, _session, pla
 export const productDetail: DetailProjection = ({ id, record, currency }) => {
   const variations = variationsOf(record)
   const first = variations[0] ?? {}
-  const isStockedApart = items(record.location_ids).length > 1
   return {
     id,
     domain: 'inventory',
@@ -68,12 +67,7 @@ export const productDetail: DetailProjection = ({ id, record, currency }) => {
       field('stock_uom', 'Unit', fields(record.unit).name),
       field('maintain_stock', 'Tracks inventory', bool(record.tracks_inventory), 'Check'),
       field('is_sales_item', 'Available for sale', bool(record.for_selling), 'Check'),
-      field(
-        'actual_qty',
-        isStockedApart ? 'Available at all locations' : 'Available quantity',
-        availableQuantity(variations),
-        'Float',
-      ),
+      field('actual_qty', 'Available quantity', availableQuantity(variations), 'Float'),
       field('selling_price', 'Selling price', first.selling_price, 'Currency', currency),
       field('buying_price', 'Purchase price', first.purchase_price, 'Currency', currency),
     ]),
