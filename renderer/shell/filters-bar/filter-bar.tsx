@@ -1,7 +1,7 @@
 import { Search, SlidersHorizontal } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import { filters as filterFields } from '../../../shared/requests/common.ts'
-import { isWithinTwoYears, twoYearsAfter } from '../../../shared/requests/periods.ts'
+import { isWithinTwoYears, twoCalendarYearsAfter } from '../../../shared/requests/periods.ts'
 import { Button, classes, DateField, SelectField, TextField } from '../../kit/index.ts'
 import { useAppStore } from '../app-store.ts'
 import { warehouseScopeOptions } from '../business-locations.ts'
@@ -140,7 +140,7 @@ export const FilterBar = ({
                 rested
                 value={period.to}
                 min={waiting.from}
-                max={earlier(today, waiting.from && twoYearsAfter(waiting.from))}
+                max={earlier(today, waiting.from && twoCalendarYearsAfter(waiting.from))}
                 error={period.wrong === 'to' ? period.problem : null}
                 onChange={to => period.change({ to })}
               />
