@@ -20,7 +20,7 @@ import {
 import { backgroundScope } from '../identity/index.ts'
 import type { VynAiAccess } from '../session/index.ts'
 import type { VoiceShortcutService } from '../voice/index.ts'
-import type { DocumentWorkNotifications } from './documents/document-work-notifications.ts'
+import type { DocumentWorkNotifications } from './finished-work/document-work-notifications.ts'
 import { NoticeBoard } from './notice-board.ts'
 import { OpenedTarget } from './opened-target.ts'
 import { BackgroundAiStore } from './questions/background-ai-data.ts'

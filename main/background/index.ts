@@ -1,2 +1,2 @@
 export { type BackgroundAiRuntime, createBackgroundAiRuntime } from './background-ai-runtime.ts'
-export { createDocumentWorkNotifications } from './documents/document-work-notifications.ts'
+export { createDocumentWorkNotifications } from './finished-work/document-work-notifications.ts'

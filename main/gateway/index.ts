@@ -10,7 +10,7 @@ export {
   readInvoiceTarget,
   startsAsPdf,
   UNSUPPORTED_PDF_REQUEST,
-} from './documents/index.ts'
+} from './invoice-pdfs/index.ts'
 export { UnknownOutcomeError } from './errors.ts'
 export { registerChosenFiles } from './exports/index.ts'
 export {

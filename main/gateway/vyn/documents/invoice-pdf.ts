@@ -1,6 +1,6 @@
 import { fields } from '../../../../shared/checks.ts'
 import { type HttpResponse, NoAnswerError } from '../../../core/index.ts'
-import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED, startsAsPdf } from '../../documents/index.ts'
+import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED, startsAsPdf } from '../../invoice-pdfs/index.ts'
 import { VynCapabilityError, VynRequestError } from '../../errors.ts'
 import { positiveId, text } from '../readers.ts'
 import type { VynTransport } from '../transport.ts'
