@@ -5,6 +5,7 @@ import { VynApiAdapter } from '../main/gateway/vyn/adapter.ts'
 import { salesRecord } from '../main/gateway/vyn/reads/invoices.ts'
 import { pageOf } from '../main/gateway/vyn/reads/paging.ts'
 import { productListRecord } from '../main/gateway/vyn/reads/products.ts'
+import type { VynServices } from '../main/gateway/vyn/transport.ts'
 import { posSession } from '../main/identity/scripted-sessions.ts'
 import { desktopApiPath } from '../shared/endpoint-policy.ts'
 import { type Figure, longestStop, milliseconds } from './figure.ts'
@@ -45,7 +46,7 @@ const service = () => {
     const data = { items, currency: 'EUR', page: { next_cursor: String(next), has_more: next < RECORDS } }
     return new TextEncoder().encode(JSON.stringify({ ok: true, data }))
   })
-  const adapter = new VynApiAdapter({
+  const services: VynServices = {
     async http({ url }) {
       await nextTurn()
       const bytes = pages[Number(new URL(url).searchParams.get('cursor')) / PAGE] ?? new Uint8Array()
@@ -54,9 +55,8 @@ const service = () => {
     clock: systemClock,
     log: () => {},
     vynApiUrl: () => 'https://pos.test/api',
-  })
-  adapter.configure(posSession)
-  return adapter
+  }
+  return new VynApiAdapter(services, posSession)
 }
 
 export const posLists = async (): Promise<Figure[]> => {

@@ -2,6 +2,7 @@
 
 import { systemClock } from '../main/core/index.ts'
 import { VynApiAdapter } from '../main/gateway/vyn/adapter.ts'
+import type { VynServices } from '../main/gateway/vyn/transport.ts'
 import { posSession } from '../main/identity/scripted-sessions.ts'
 import { desktopApiPath } from '../shared/endpoint-policy.ts'
 import type { Figure } from './figure.ts'
@@ -17,7 +18,7 @@ const invoices = Array.from({ length: INVOICES }, (_, index) => ({
 
 const service = () => {
   let requests = 0
-  const adapter = new VynApiAdapter({
+  const services: VynServices = {
     async http({ url }) {
       requests++
       const query = Object.fromEntries(new URL(url).searchParams)
@@ -31,8 +32,8 @@ const service = () => {
     clock: systemClock,
     log: () => {},
     vynApiUrl: () => 'https://pos.test/api',
-  })
-  adapter.configure(posSession)
+  }
+  const adapter = new VynApiAdapter(services, posSession)
   /** How many requests it takes; a refusal counts like an answer. */
   return async (from: string, to: string, page: number): Promise<number> => {
     const before = requests

@@ -242,6 +242,9 @@ it('keeps the two back ends apart', async () => {
   await expect(client.downloadFile('/files/x')).rejects.toThrow('not available for a Vyn POS session')
   await expect(client.uploadMultipart('/x', {}, [])).rejects.toThrow('not available for a Vyn POS session')
   expect(() => client.vynDocuments(session)).toThrow('Your Orvanta session changed.')
+  // It has no proof for the POS.
+  await expect(client.vynShifts()).rejects.toThrow(SessionExpiredError)
+  await expect(client.request(request)).rejects.toThrow(SessionExpiredError)
   client.configure(null)
   await expect(client.request(request)).rejects.toThrow(SessionExpiredError)
 })

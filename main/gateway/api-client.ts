@@ -10,7 +10,7 @@ import { versionTwoPath } from './erpnext-failure.ts'
 import { type ApiRequest, ErpNextSite, type UploadFile } from './erpnext-site.ts'
 import { RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { creationOf, findCreated } from './site-creations.ts'
-import { VynApiAdapter } from './vyn/adapter.ts'
+import { isVynSession, VynApiAdapter } from './vyn/adapter.ts'
 import type { VynDocumentsApi } from './vyn/documents-api.ts'
 import { OpenCreations } from './vyn/open-creations.ts'
 import type { VynServices } from './vyn/transport.ts'
@@ -33,18 +33,17 @@ export class ApiClient {
     request: request => this.request(request),
     documentPdfRequest: (...request) => this.documentPdfRequest(...request),
     vynPdf: (expected, ...invoice) =>
-      this.fenced(expected, async () => (await this.vyn.downloadPdf(...invoice)).content),
+      this.fenced(expected, async () => (await this.boundVyn().downloadPdf(...invoice)).content),
   })
   private session: DesktopSession | null = null
   private site: ErpNextSite | null = null
-  private vyn: VynApiAdapter
+  private vyn: VynApiAdapter | null = null
   private creations: OpenCreations
 
   constructor(
     private readonly services: VynServices,
     private readonly options: ApiClientOptions = {},
   ) {
-    this.vyn = new VynApiAdapter(services)
     this.creations = new OpenCreations(services.clock)
   }
 
@@ -53,11 +52,9 @@ export class ApiClient {
     const goesOn = session && this.session && hasSameOutputIdentity(this.session, session)
     if (!goesOn) this.creations = new OpenCreations(this.services.clock)
     this.session = session
-    const assertActive = () => {
-      if (session) this.assertSession(session)
-    }
-    this.vyn = new VynApiAdapter(this.services, assertActive, this.creations)
-    this.vyn.configure(session)
+    this.vyn = isVynSession(session)
+      ? new VynApiAdapter(this.services, session, () => this.assertSession(session), this.creations)
+      : null
     this.site =
       session && session.backend !== 'vyn' ? new ErpNextSite(this.services.http, this.services.log, session) : null
   }
@@ -68,7 +65,7 @@ export class ApiClient {
 
   async request(request: ApiRequest): Promise<unknown> {
     const expected = this.bound()
-    if (expected.backend === 'vyn') return this.fenced(expected, () => this.vyn.request(request))
+    if (expected.backend === 'vyn') return this.fenced(expected, () => this.boundVyn().request(request))
     const ask = async (one: ApiRequest) => {
       const answer = await this.onEitherRoute(expected, one.path, this.options.routeFallback !== false, path =>
         this.boundSite().send({ ...one, path }),
@@ -140,23 +137,23 @@ export class ApiClient {
     if (!expected) throw new SessionExpiredError()
     this.assertSession(expected)
     if (session.backend !== 'vyn') throw new Error('Vyn documents are not available for an Enterprise workspace')
-    const { vyn } = this
+    const { library } = this.boundVyn()
     const guard = async <T>(work: () => Promise<T>): Promise<T> => {
       this.assertSession(expected)
       return this.fenced(expected, work)
     }
     return {
-      documents: params => guard(() => vyn.library().documents(params)),
-      documentFolders: () => guard(() => vyn.library().documentFolders()),
-      uploadDocument: input => guard(() => vyn.library().uploadDocument(input)),
-      updateDocument: (id, patch) => guard(() => vyn.library().updateDocument(id, patch)),
-      deleteDocument: id => guard(() => vyn.library().deleteDocument(id)),
-      downloadDocument: id => guard(() => vyn.library().downloadDocument(id)),
+      documents: params => guard(() => library.documents(params)),
+      documentFolders: () => guard(() => library.documentFolders()),
+      uploadDocument: input => guard(() => library.uploadDocument(input)),
+      updateDocument: (id, patch) => guard(() => library.updateDocument(id, patch)),
+      deleteDocument: id => guard(() => library.deleteDocument(id)),
+      downloadDocument: id => guard(() => library.downloadDocument(id)),
     }
   }
 
   async vynShifts(): Promise<VynShift[]> {
-    return this.bound().backend === 'vyn' ? this.vyn.shifts() : []
+    return this.bound().backend === 'vyn' ? this.boundVyn().shifts() : []
   }
 
   async documentPdfOptions(doctype: string, name: string): Promise<DocumentPdfOptions> {
@@ -186,6 +183,11 @@ export class ApiClient {
   private boundSite(): ErpNextSite {
     if (!this.site) throw new SessionExpiredError()
     return this.site
+  }
+
+  private boundVyn(): VynApiAdapter {
+    if (!this.vyn) throw new SessionExpiredError()
+    return this.vyn
   }
 
   /** No answer and no failure of one account ever reaches another. */

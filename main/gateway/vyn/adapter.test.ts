@@ -36,16 +36,6 @@ describe('the routing table', () => {
     await expect(adapter.request({ path, method })).rejects.toMatchObject({ name: 'VynCapabilityError', message })
     expect(sent).toEqual([])
   })
-
-  it('answers nobody without a POS session', async () => {
-    const { adapter } = scriptedPos(() => ({ data: {} }))
-    const { vyn: _proof, ...unproven } = posSession
-    for (const session of [null, unproven, { ...posSession, backend: 'erpnext' as const }]) {
-      adapter.configure(session)
-      await expect(adapter.request({ path: '/', method: 'GET' })).rejects.toThrow('Please sign in again.')
-      await expect(adapter.shifts()).rejects.toThrow('Please sign in again.')
-    }
-  })
 })
 
 describe('a request to the POS service', () => {

@@ -1,5 +1,5 @@
 import type { VynShift } from '../../../shared/shifts.ts'
-import { type DesktopSession, SessionExpiredError } from '../../identity/index.ts'
+import type { DesktopSession } from '../../identity/index.ts'
 import type { ApiRequest } from '../erpnext-site.ts'
 import { dashboardEndpoints } from './dashboard/index.ts'
 import { createShiftList, createVynDocuments, downloadPdf } from './documents/index.ts'
@@ -40,50 +40,31 @@ const endpoints: Endpoints = {
   ),
 }
 
-const isVynSession = (session: DesktopSession | null): session is VynSession =>
+export const isVynSession = (session: DesktopSession | null): session is VynSession =>
   session?.backend === 'vyn' && session.vyn !== undefined
-
-interface Bound {
-  vyn: VynTransport
-  documents: VynDocumentsApi
-  shifts: () => Promise<VynShift[]>
-}
 
 /** Answers the desktop's requests from the Vyn POS service, for one session. */
 export class VynApiAdapter {
-  private bound: Bound | null = null
+  readonly library: VynDocumentsApi
+  readonly shifts: () => Promise<VynShift[]>
+  private readonly vyn: VynTransport
 
   constructor(
-    private readonly services: VynServices,
-    private readonly assertActive?: () => void,
-    private readonly creations = new OpenCreations(services.clock),
-  ) {}
-
-  configure(session: DesktopSession | null): void {
-    this.bound = null
-    if (!isVynSession(session)) return
-    const vyn = new VynTransport(this.services, session, this.creations, this.assertActive)
-    this.bound = { vyn, documents: createVynDocuments(vyn), shifts: createShiftList(vyn) }
+    services: VynServices,
+    session: VynSession,
+    assertActive?: () => void,
+    creations = new OpenCreations(services.clock),
+  ) {
+    this.vyn = new VynTransport(services, session, creations, assertActive)
+    this.library = createVynDocuments(this.vyn)
+    this.shifts = createShiftList(this.vyn)
   }
 
   async request(request: ApiRequest): Promise<unknown> {
-    return dispatch(endpoints, this.session().vyn, request)
-  }
-
-  async shifts(): Promise<VynShift[]> {
-    return this.session().shifts()
-  }
-
-  library(): VynDocumentsApi {
-    return this.session().documents
+    return dispatch(endpoints, this.vyn, request)
   }
 
   async downloadPdf(doctype: string, name: string): Promise<{ content: Uint8Array<ArrayBuffer> }> {
-    return downloadPdf(this.session().vyn, doctype, name)
-  }
-
-  private session(): Bound {
-    if (!this.bound) throw new SessionExpiredError()
-    return this.bound
+    return downloadPdf(this.vyn, doctype, name)
   }
 }

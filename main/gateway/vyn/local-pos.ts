@@ -47,7 +47,6 @@ export const localPos = async (apiUrl: string, identifier: string, password: str
     token,
     vyn: { ...vyn, business_id: Number(id), locations: places },
   }
-  const adapter = new VynApiAdapter({ http, clock: systemClock, log: () => {}, vynApiUrl: () => apiUrl })
-  adapter.configure(session)
+  const adapter = new VynApiAdapter({ http, clock: systemClock, log: () => {}, vynApiUrl: () => apiUrl }, session)
   return { adapter, session, ask: asking(adapter) }
 }

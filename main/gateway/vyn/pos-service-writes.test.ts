@@ -98,7 +98,7 @@ it('an invoice draft is created, changed and deleted, each time as it was last r
 })
 
 it('documents are uploaded, found, moved, renamed, downloaded and deleted', async () => {
-  const library = owner.adapter.library()
+  const library = owner.adapter.library
   const content = new TextEncoder().encode('Überblick')
   const name = `Plan "ü" ${'x'.repeat(200)}.txt`
   const upload = { name, mimeType: 'text/plain', content, folder: 'Shop/2026', extract: false }
@@ -122,7 +122,7 @@ it('documents are uploaded, found, moved, renamed, downloaded and deleted', asyn
 })
 
 it('a document is stored once, though its upload had to be repeated for want of an answer', async () => {
-  const library = owner.adapter.library()
+  const library = owner.adapter.library
   const content = new TextEncoder().encode('Once')
   const upload = { name: 'Once.txt', mimeType: 'text/plain', content, folder: 'Shop', extract: false }
   services.switches.fault({ path: '/documents', method: 'POST', drop: 'after' })

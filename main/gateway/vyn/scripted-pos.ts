@@ -78,8 +78,8 @@ export const scriptedPos = (script: PosScript, session: VynSession = posSession,
       log: (_level, message, context) => logged.push({ message, ...context }),
       vynApiUrl: () => 'https://pos.test/api',
     },
+    session,
     assertActive,
   )
-  adapter.configure(session)
   return { adapter, clock, sent, logged, ask: asking(adapter) }
 }

@@ -17,7 +17,7 @@ const item = {
 }
 const libraryOf = (script: Parameters<typeof scriptedPos>[0]) => {
   const pos = scriptedPos(script)
-  return { ...pos, library: pos.adapter.library() }
+  return { ...pos, library: pos.adapter.library }
 }
 const failed = (status: number, error: object = {}): PosAnswer => ({ status, body: { ok: false, error } })
 
