@@ -11,7 +11,6 @@ import {
   refusesCredential,
 } from '../core/index.ts'
 import { type DesktopSession, PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
-import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED } from './invoice-pdfs/index.ts'
 import { type DownloadedFile, MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from './downloaded-file.ts'
 import {
   erpNextErrorMessage,
@@ -22,6 +21,7 @@ import {
   unwrapPayload,
 } from './erpnext-failure.ts'
 import { kindOfAnswer, RouteRejection, UnknownOutcomeError } from './errors.ts'
+import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED } from './invoice-pdfs/index.ts'
 import { query } from './query.ts'
 
 export interface ApiRequest {

@@ -1,6 +1,8 @@
 // The business data gateway, as the other features of the main process may use it.
 export { ApiClient } from './api-client.ts'
 export { DashboardCache } from './dashboard-cache.ts'
+export { UnknownOutcomeError } from './errors.ts'
+export { registerChosenFiles } from './exports/index.ts'
 export {
   documentPdfInput,
   invoiceDetailRequest,
@@ -11,8 +13,6 @@ export {
   startsAsPdf,
   UNSUPPORTED_PDF_REQUEST,
 } from './invoice-pdfs/index.ts'
-export { UnknownOutcomeError } from './errors.ts'
-export { registerChosenFiles } from './exports/index.ts'
 export {
   assertDashboardFiltersAccess,
   assertDashboardWorkspace,

@@ -1,7 +1,7 @@
 import { fields } from '../../../../shared/checks.ts'
 import { type HttpResponse, NoAnswerError } from '../../../core/index.ts'
-import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED, startsAsPdf } from '../../invoice-pdfs/index.ts'
 import { VynCapabilityError, VynRequestError } from '../../errors.ts'
+import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED, startsAsPdf } from '../../invoice-pdfs/index.ts'
 import { positiveId, text } from '../readers.ts'
 import type { VynTransport } from '../transport.ts'
 import { succeeded } from './raw-answer.ts'
