@@ -77,6 +77,16 @@ it('makes a product with a picture and variants, and changes it', async () => {
   await press(page, 'Control+s')
   await until('the product without its picture', () => product.image === null)
   expect(product.variants).toHaveLength(2)
+
+  // Each variant is a product of its own, with its own price.
+  await go(page, '/inventory/products')
+  await openOptions(page, 'Harbour lamp · Red / M')
+  await button(page, 'Edit product').click()
+  await click(page, 'tab', 'Product Prices')
+  await figure(page, 'Selling price').fill('1,250')
+  await button(page, 'Update product').click()
+  await until('the price of one variant', () => product.variants[1]?.price === 12_500_000)
+  expect(product.variants[0]?.price).toBeNull()
 })
 
 it('makes a product with opening stock, archives and restores it', async () => {

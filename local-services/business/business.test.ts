@@ -440,6 +440,17 @@ describe('other writes', () => {
     expect(variants.map((one: Wire) => one.itemCode)).toContain('SCARF-Blue-L')
     expect(variants).toHaveLength(6)
 
+    // Each is an item of its own: it is listed, found and given its price.
+    const name = 'SCARF-Blue-L'
+    const listed = () => ask('list_records', { domain: 'inventory', search: name, page: 1, page_size: 20 }).records
+    expect(listed()).toMatchObject([{ id: name, title: 'Scarf · Blue / L', quantity: 0 }])
+    expect(listed()[0].metadata).not.toHaveProperty('sellingPrice')
+    expect(ask('global_search', { query: name })).toMatchObject([{ id: name, domain: 'inventory' }])
+    ask('save_product', { name, payload: { sellingPrice: 12.5 } })
+    expect(listed()).toMatchObject([{ metadata: { sellingPrice: 12.5 } }])
+    ask('save_product', { name, payload: { disabled: true } })
+    expect(listed()).toEqual([])
+
     const openingStock = [{ warehouse: 'Marina Shop', quantity: 9, valuationRate: 4 }]
     const company = 'Tamarind Lane Trading'
     ask('save_product', { payload: { ...product, itemCode: 'SCARF-ONE', company, openingStock } })

@@ -3,27 +3,33 @@
 import { found } from '../../business/access.ts'
 import type { Book } from '../../business/book.ts'
 import { moneyNumber, priceNumber } from '../../business/money.ts'
-import type {
-  CompanyBook,
-  Contact,
-  Expense,
-  Payment,
-  Product,
-  Project,
-  Purchase,
-  Sale,
-} from '../../business/records.ts'
+import type { CompanyBook, Contact, Expense, Payment, Project, Purchase, Sale } from '../../business/records.ts'
 import { siteInvalid } from '../../contract.ts'
-import { type Call, customersSought, kindOf, need, needContact, pageOf, periodOf, places, statusOf } from './common.ts'
+import {
+  type Call,
+  customersSought,
+  type Item,
+  kindOf,
+  need,
+  needContact,
+  pageOf,
+  periodOf,
+  places,
+  statusOf,
+} from './common.ts'
 import {
   archiveActions,
   balanceOf,
   DOMAIN_PERMISSIONS,
   imageOf,
+  isArchivedItem,
   isDomain,
-  productStatus,
+  itemKey,
+  itemStatus,
+  itemTitle,
   progressOf,
   titled,
+  visible,
 } from './visible-records.ts'
 
 const invoiceView = (book: Book, view: string, one: Sale | Purchase): boolean => {
@@ -92,26 +98,31 @@ const paymentRow = (book: Book, one: Payment) => {
   }
 }
 
-const productRow = ({ book, account }: Call, one: Product, locationIds: readonly number[]) => {
-  const first = one.variants[0]
+const itemRow = ({ book, account }: Call, item: Item, locationIds: readonly number[]) => {
+  const { product: one, variant } = item
+  const priced = variant ?? one.variants[0]
+  const quantity = variant
+    ? locationIds.reduce((sum, id) => sum + book.quantityAt(variant.id, id), 0)
+    : book.stockOf(one, locationIds)
   const { currency } = book.company(one.companyId)
   return {
-    id: one.key,
-    title: one.name,
+    id: itemKey(item),
+    title: itemTitle(book, item),
     subtitle: one.category,
-    status: productStatus(book, one, locationIds),
-    archived: one.archived,
-    actions: archiveActions(account, one.archived),
-    ...(one.tracksStock ? { quantity: book.stockOf(one, locationIds) } : {}),
+    status: itemStatus(book, item, locationIds),
+    archived: isArchivedItem(item),
+    // A form is switched off in its own editor.
+    actions: variant ? { canArchive: false, canRestore: false } : archiveActions(account, one.archived),
+    ...(one.tracksStock ? { quantity } : {}),
     currency,
     image: imageOf(one),
     metadata: {
-      sku: one.key,
+      sku: itemKey(item),
       category: one.category,
       stockUom: one.unit,
       isStockItem: one.tracksStock ? 1 : 0,
-      ...(first?.cost == null ? {} : { buyingPrice: priceNumber(first.cost) }),
-      ...(first?.price == null ? {} : { sellingPrice: priceNumber(first.price) }),
+      ...(priced?.cost == null ? {} : { buyingPrice: priceNumber(priced.cost) }),
+      ...(priced?.price == null ? {} : { sellingPrice: priceNumber(priced.price) }),
     },
   }
 }
@@ -200,14 +211,16 @@ export const listRecords = (call: Call) => {
   }
   if (domain === 'inventory') {
     const archived = args.flag('archived')
-    const rows = book.products.filter(
-      one =>
-        companyIds.includes(one.companyId) &&
-        one.archived === archived &&
-        one.locationIds.some(id => locationIds.includes(id)) &&
-        found(search, one.name, one.key, one.category, ...one.variants.map(variant => variant.key)),
-    )
-    return pageOf(args, rows, one => productRow(call, one, locationIds))
+    const rows = visible
+      .inventory(call)
+      .filter(
+        one =>
+          companyIds.includes(one.product.companyId) &&
+          isArchivedItem(one) === archived &&
+          one.product.locationIds.some(id => locationIds.includes(id)) &&
+          found(search, itemTitle(book, one), itemKey(one), one.product.category),
+      )
+    return pageOf(args, rows, one => itemRow(call, one, locationIds))
   }
   if (domain === 'projects') {
     const rows = book.projects.filter(

@@ -15,7 +15,16 @@ import type {
 } from '../../business/records.ts'
 import { isLinkedContact, isLinkedProduct } from '../../business/writes/index.ts'
 import { type Call, statusOf } from './common.ts'
-import { archiveActions, balanceOf, productStatus, progressOf, titled } from './visible-records.ts'
+import {
+  archiveActions,
+  balanceOf,
+  isArchivedItem,
+  itemKey,
+  itemStatus,
+  itemTitle,
+  progressOf,
+  titled,
+} from './visible-records.ts'
 
 type FieldType = 'Data' | 'Date' | 'Currency' | 'Float' | 'Int' | 'Check'
 type Value = string | number | boolean | null
@@ -159,19 +168,20 @@ export const expenseSheet = ({ book }: Call, expense: Expense): Sheet => {
 
 export const productSheet = ({ book, account }: Call, product: Product, variant: Variant | null): Sheet => {
   const { currency } = book.company(product.companyId)
+  const item = { product, variant }
   const one = variant ?? product.variants[0]
   const places = account.locationIds
   const quantityOf = (id: number) => places.reduce((sum, place) => sum + book.quantityAt(id, place), 0)
   const forms = variant === null && product.type === 'variable' ? product.variants.filter(form => !form.disabled) : []
   return {
-    id: variant?.key ?? product.key,
+    id: itemKey(item),
     domain: 'inventory',
     doctype: 'Item',
-    title: variant ? book.itemName(variant.id) : product.name,
-    status: productStatus(book, product, places),
+    title: itemTitle(book, item),
+    status: itemStatus(book, item, places),
     currency,
     fields: fieldsOf(currency, [
-      ['item_code', 'Item code', variant?.key ?? product.key],
+      ['item_code', 'Item code', itemKey(item)],
       ['item_group', 'Category', product.category],
       ['brand', 'Brand', product.brand],
       ['stock_uom', 'Unit', product.unit],
@@ -194,7 +204,7 @@ export const productSheet = ({ book, account }: Call, product: Product, variant:
       canDelete: variant === null && !isLinkedProduct(book, product),
       ...(variant === null ? archiveActions(account, product.archived) : {}),
     }),
-    metadata: { archived: product.archived },
+    metadata: { archived: isArchivedItem(item) },
   }
 }
 

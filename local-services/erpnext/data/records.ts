@@ -34,6 +34,8 @@ import {
   DOMAIN_PERMISSIONS,
   expenseNamed,
   isDomain,
+  itemKey,
+  itemTitle,
   projectNamed,
   purchaseNamed,
   saleNamed,
@@ -150,7 +152,7 @@ const globalSearch = (call: Call) => {
     add(
       'inventory',
       'Item',
-      visible.inventory(call),
+      visible.inventory(call).map(one => ({ key: itemKey(one), name: itemTitle(book, one) })),
       one => one.name,
       one => one.key,
     )

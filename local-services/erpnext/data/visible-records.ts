@@ -5,7 +5,16 @@ import type { Book } from '../../business/book.ts'
 import { stockState } from '../../business/figures.ts'
 import type { Contact, Expense, Payment, Product, Project, Purchase, Sale } from '../../business/records.ts'
 import { type Account, may, siteNotFound } from '../../contract.ts'
-import type { Call } from './common.ts'
+import type { Call, Item } from './common.ts'
+
+/** Each form of a product is an item of its own, listed after it. */
+const itemsOf = ({ book, account }: Call): Item[] =>
+  book.products
+    .filter(one => seesCompany(account, one))
+    .flatMap(product => [
+      { product, variant: null },
+      ...(product.type === 'variable' ? product.variants.map(variant => ({ product, variant })) : []),
+    ])
 
 export const visible = {
   sales: ({ book, account }: Call): Sale[] => book.sales.filter(one => seesPlace(account, one)),
@@ -13,7 +22,7 @@ export const visible = {
   expenses: ({ book, account }: Call): Expense[] => book.expenses.filter(one => seesPlace(account, one)),
   wallet: ({ book, account }: Call): Payment[] => book.payments.filter(one => seesPlace(account, one)),
   projects: ({ book, account }: Call): Project[] => book.projects.filter(one => seesCompany(account, one)),
-  inventory: ({ book, account }: Call): Product[] => book.products.filter(one => seesCompany(account, one)),
+  inventory: itemsOf,
 }
 
 export const DOMAIN_PERMISSIONS = {
@@ -47,8 +56,16 @@ export const titled = (word: string): string => word.charAt(0).toUpperCase() + w
 export const imageOf = (product: Product): string | undefined =>
   product.image ? `data:${product.image.type};base64,${product.image.base64}` : undefined
 
-export const productStatus = (book: Book, product: Product, locationIds: readonly number[]): string => {
-  if (product.archived) return 'Inactive'
+export const itemKey = ({ product, variant }: Item): string => variant?.key ?? product.key
+
+export const itemTitle = (book: Book, { product, variant }: Item): string =>
+  variant ? book.itemName(variant.id) : product.name
+
+export const isArchivedItem = ({ product, variant }: Item): boolean => product.archived || variant?.disabled === true
+
+export const itemStatus = (book: Book, item: Item, locationIds: readonly number[]): string => {
+  if (isArchivedItem(item)) return 'Inactive'
+  const { product } = item
   const state = stockState(book, product.id, locationIds)
   return state === 'low' || state === 'out' ? 'Low stock' : 'Active'
 }
