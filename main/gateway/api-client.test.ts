@@ -110,6 +110,7 @@ describe('a request to a workspace', () => {
       { status: 409, body: { exception: 'ValidationError: No permission type' } },
       undefined,
     ],
+    ['a refusal in words alone', { status: 417, body: { message: 'Posting date is required' } }, undefined],
     ['a fault of the site', { status: 500, body: { exc_type: 'KeyError' } }, undefined],
   ])('gives the screens the kind of %s', async (_name, answer, kind) => {
     const failure = await setUp([answer])

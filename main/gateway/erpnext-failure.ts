@@ -54,7 +54,8 @@ const sentence = (candidate: string): string => {
   return (EXCEPTION_LINE.exec(text)?.[1] ?? text).trim().slice(0, LONGEST_SENTENCE)
 }
 
-export const erpNextErrorMessage = (failure: unknown, status?: number): string => {
+/** What the server says in words that the user can read; empty when it says nothing. */
+export const writtenMessage = (failure: unknown): string => {
   const body = fields(failure)
   const candidates = [
     serverMessages(body._server_messages),
@@ -66,7 +67,13 @@ export const erpNextErrorMessage = (failure: unknown, status?: number): string =
     const found = sentence(candidate)
     if (found) return found
   }
-  const type = textOf(body.exc_type).trim()
+  return ''
+}
+
+export const erpNextErrorMessage = (failure: unknown, status?: number): string => {
+  const written = writtenMessage(failure)
+  if (written) return written
+  const type = textOf(fields(failure).exc_type).trim()
   if (type) return `The server rejected this request (${type.slice(0, LONGEST_TYPE)})`
   return `Orvanta could not load this data${status === undefined ? '' : ` (returned ${status})`}`
 }

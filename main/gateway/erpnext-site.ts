@@ -19,6 +19,7 @@ import {
   refusalMessage,
   retryableOnVersionTwo,
   unwrapPayload,
+  writtenMessage,
 } from './erpnext-failure.ts'
 import { kindOfAnswer, RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED } from './invoice-pdfs/index.ts'
@@ -181,7 +182,7 @@ export class ErpNextSite {
     this.log('warn', message, { path, status, excType })
     if (refusesCredential(answer)) return new SessionExpiredError()
     if (status === 403 || excType === 'PermissionError') return new PermissionDeniedError(refusalMessage(failure))
-    const isOwn = isSiteFailure(body)
+    const isOwn = isSiteFailure(body) || writtenMessage(failure) !== ''
     const sentence = erpNextErrorMessage(failure, status)
     const kind = kindOfAnswer(status, isOwn)
     const error =
