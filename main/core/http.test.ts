@@ -75,6 +75,28 @@ it('tells why there was no answer', async () => {
   expect(await reasonOf(http({ method: 'GET', url, timeout: 5000, signal: stopped }))).toBe('aborted')
 })
 
+it.each<[string, (url: string) => string, RequestListener, boolean]>([
+  ['nobody listens', () => 'http://127.0.0.1:2', () => {}, true],
+  ['the name is unknown', () => 'http://vyn.invalid', () => {}, true],
+  ['the connection breaks', url => url, request => request.destroy(), false],
+  ['the answer stays away', url => url, () => {}, false],
+])('tells whether a request may have arrived: %s', async (_, address, answer, neverLeft) => {
+  const failure = http({ method: 'POST', url: address(await serve(answer)), timeout: 1000 })
+  await expect(failure).rejects.toMatchObject({ name: 'NoAnswerError', neverLeft })
+})
+
+it.each([
+  [{ code: 'SELF_SIGNED_CERT_IN_CHAIN' }, true],
+  [{ errors: [{ syscall: 'connect' }, { syscall: 'connect' }] }, true],
+  [{ errors: [{ syscall: 'connect' }, { syscall: 'read' }] }, false],
+  [{ code: 'EHOSTUNREACH', syscall: 'read' }, false],
+])('reads %j', async (cause, neverLeft) => {
+  const send = createHttp(async () => {
+    throw new TypeError('fetch failed', { cause })
+  })
+  await expect(send({ method: 'POST', url: 'https://a.test', timeout: 1000 })).rejects.toMatchObject({ neverLeft })
+})
+
 it('reads once more when the server closed the connection that was kept, and never repeats a write', async () => {
   const served = new Map<Socket, number>()
   const heard: unknown[] = []

@@ -21,6 +21,26 @@ export interface HttpResponse {
   json(): unknown
 }
 
+/** What a connection can end with before anything is sent over it, beside what the system says of its making. */
+const refusedBeforehand = [
+  'UND_ERR_CONNECT_TIMEOUT',
+  // The certificate isn't the server's own: a guest network answers in its place.
+  'CERT_HAS_EXPIRED',
+  'CERT_NOT_YET_VALID',
+  'DEPTH_ZERO_SELF_SIGNED_CERT',
+  'ERR_TLS_CERT_ALTNAME_INVALID',
+  'SELF_SIGNED_CERT_IN_CHAIN',
+  'UNABLE_TO_GET_ISSUER_CERT_LOCALLY',
+  'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
+]
+
+const neverConnected = (failure: unknown): boolean => {
+  const { code, errors, syscall } = fields(failure)
+  // A name can stand for several addresses, which are tried in turn.
+  if (Array.isArray(errors) && errors.length > 0) return errors.every(neverConnected)
+  return syscall === 'connect' || syscall === 'getaddrinfo' || refusedBeforehand.includes(String(code))
+}
+
 /** No answer was had: no network, a refused connection, a time-out, an answer cut off or too large. */
 export class NoAnswerError extends Error {
   override readonly name = 'NoAnswerError'
@@ -29,6 +49,11 @@ export class NoAnswerError extends Error {
     options?: ErrorOptions,
   ) {
     super(`No answer: ${reason}`, options)
+  }
+
+  /** There was no connection to send the request over. Without this, it may have arrived. */
+  get neverLeft(): boolean {
+    return neverConnected(fields(this.cause).cause)
   }
 }
 

@@ -7,9 +7,9 @@ import { readAnswer } from './answers.ts'
 import type { DownloadedFile } from './downloaded-file.ts'
 import { versionTwoPath } from './erpnext-failure.ts'
 import { type ApiRequest, ErpNextSite, type UploadFile } from './erpnext-site.ts'
-import { RouteRejection, UnknownOutcomeError } from './errors.ts'
+import { NotSentError, RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } from './invoice-pdfs/index.ts'
-import { creationOf, findCreated } from './site-creations.ts'
+import { creationOf, findCreated, listedBefore } from './site-creations.ts'
 import { isVynSession, VynApiAdapter } from './vyn/adapter.ts'
 import type { VynDocumentsApi } from './vyn/documents-api.ts'
 import { OpenCreations } from './vyn/open-creations.ts'
@@ -78,7 +78,8 @@ export class ApiClient {
     const made = await this.createOnce(
       creation,
       () => ask(request),
-      () => findCreated(ask, creation, told),
+      (before: ReadonlySet<unknown>) => findCreated(ask, creation, new Set([...before, ...told])),
+      () => listedBefore(ask, creation),
     )
     const { id } = fields(made)
     if (typeof id === 'string') told.add(id)
@@ -108,7 +109,8 @@ export class ApiClient {
     } catch (failure) {
       // An answer that is kept back, since the user's rights have changed meanwhile, tells as little as a lost one.
       const isTold = !(failure instanceof UnknownOutcomeError) && sameScope(this.session, session)
-      if (isTold) creations.settle(key)
+      // What never left says nothing of an earlier attempt.
+      if (isTold && !(isOpen && failure instanceof NotSentError)) creations.settle(key)
       throw failure
     }
   }
@@ -138,10 +140,7 @@ export class ApiClient {
     this.assertSession(expected)
     if (session.backend !== 'vyn') throw new Error('Vyn documents are not available for an Enterprise workspace')
     const { library } = this.boundVyn()
-    const guard = async <T>(work: () => Promise<T>): Promise<T> => {
-      this.assertSession(expected)
-      return this.fenced(expected, work)
-    }
+    const guard = <T>(work: () => Promise<T>): Promise<T> => this.fenced(expected, work)
     return {
       documents: params => guard(() => library.documents(params)),
       documentFolders: () => guard(() => library.documentFolders()),
@@ -171,7 +170,6 @@ export class ApiClient {
     endpoint: PdfMethod,
     values: Record<string, unknown>,
   ): Promise<unknown> {
-    this.assertSession(expected)
     return this.fenced(expected, () => this.boundSite().documentPdf(method, endpoint, values))
   }
 
@@ -192,6 +190,7 @@ export class ApiClient {
 
   /** No answer and no failure of one account ever reaches another. */
   private async fenced<T>(expected: DesktopSession, work: () => Promise<T>): Promise<T> {
+    this.assertSession(expected)
     try {
       const result = await work()
       this.assertSession(expected)

@@ -21,7 +21,7 @@ import {
   unwrapPayload,
   writtenMessage,
 } from './erpnext-failure.ts'
-import { kindOfAnswer, RouteRejection, UnknownOutcomeError } from './errors.ts'
+import { kindOfAnswer, NotSentError, RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED } from './invoice-pdfs/index.ts'
 import { query } from './query.ts'
 
@@ -30,6 +30,8 @@ export interface ApiRequest {
   path: string
   params?: Record<string, unknown>
   body?: unknown
+  /** 30 seconds when absent. */
+  timeout?: number
 }
 
 export interface UploadFile {
@@ -84,14 +86,14 @@ export class ErpNextSite {
   ) {}
 
   async send(request: ApiRequest): Promise<unknown> {
-    const answer = await this.ask({
+    const { answer, neverLeft } = await this.ask({
       method: request.method,
       url: `${this.session.siteUrl}${request.path}${query(request.params)}`,
       body: request.body,
-      timeout: JSON_TIMEOUT,
+      timeout: request.timeout ?? JSON_TIMEOUT,
     })
     if (answer && answer.status < 300) return this.payload(answer)
-    throw this.failure('API request failed', request.path, answer)
+    throw this.failure('API request failed', request.path, answer, neverLeft)
   }
 
   async upload(path: string, values: Record<string, string>, files: UploadFile[], timeout = TRANSFER_TIMEOUT) {
@@ -103,15 +105,16 @@ export class ErpNextSite {
     }
     if (overhead > FORM_OVERHEAD_BYTES) throw new Error(TOO_LARGE)
     for (const file of files) form.append(file.field, new Blob([file.content], { type: file.mimeType }), file.name)
-    const answer = await this.ask({ method: 'POST', url: `${this.session.siteUrl}${path}`, body: form, timeout })
+    const url = `${this.session.siteUrl}${path}`
+    const { answer, neverLeft } = await this.ask({ method: 'POST', url, body: form, timeout })
     if (answer && answer.status < 300) return this.payload(answer)
-    const failure = this.failure('API upload failed', path, answer)
+    const failure = this.failure('API upload failed', path, answer, neverLeft)
     throw answer?.status === 413 ? new Error(TOO_LARGE) : failure
   }
 
   async download(fileUrl: string): Promise<DownloadedFile> {
     const url = workspaceFileUrl(this.session.siteUrl, fileUrl)
-    const answer = await this.ask({
+    const { answer } = await this.ask({
       method: 'GET',
       url,
       timeout: TRANSFER_TIMEOUT,
@@ -134,7 +137,7 @@ export class ErpNextSite {
   /** Asks one of the methods that render documents. */
   async documentPdf(method: 'GET' | 'POST', endpoint: PdfMethod, values: Record<string, unknown>): Promise<unknown> {
     const path = desktopApiPath(endpoint)
-    const answer = await this.ask({
+    const { answer } = await this.ask({
       method,
       url: `${this.session.siteUrl}${path}${method === 'GET' ? query(values) : ''}`,
       body: method === 'GET' ? undefined : values,
@@ -153,16 +156,14 @@ export class ErpNextSite {
     throw new Error(erpNextErrorMessage(failure, answer?.status))
   }
 
-  /** Null when nothing was answered. */
-  private async ask(request: HttpRequest): Promise<HttpResponse | null> {
+  /** The answer is null when nothing was answered. */
+  private async ask(request: HttpRequest): Promise<{ answer: HttpResponse | null; neverLeft: boolean }> {
     const { tokenType, token } = this.session
     try {
-      return await this.http({
-        ...request,
-        headers: { Authorization: `${tokenType} ${token}`, Accept: 'application/json' },
-      })
+      const headers = { Authorization: `${tokenType} ${token}`, Accept: 'application/json' }
+      return { answer: await this.http({ ...request, headers }), neverLeft: false }
     } catch (failure) {
-      if (failure instanceof NoAnswerError) return null
+      if (failure instanceof NoAnswerError) return { answer: null, neverLeft: failure.neverLeft }
       throw failure
     }
   }
@@ -174,7 +175,7 @@ export class ErpNextSite {
     return unwrapPayload(body)
   }
 
-  private failure(message: string, path: string, answer: HttpResponse | null): Error {
+  private failure(message: string, path: string, answer: HttpResponse | null, neverLeft: boolean): Error {
     const status = answer?.status
     const body = answer?.json()
     const failure = normalizeFailure(body)
@@ -182,8 +183,9 @@ export class ErpNextSite {
     this.log('warn', message, { path, status, excType })
     if (refusesCredential(answer)) return new SessionExpiredError()
     if (status === 403 || excType === 'PermissionError') return new PermissionDeniedError(refusalMessage(failure))
-    const isOwn = isSiteFailure(body) || writtenMessage(failure) !== ''
     const sentence = erpNextErrorMessage(failure, status)
+    if (neverLeft) return new NotSentError(sentence)
+    const isOwn = isSiteFailure(body) || writtenMessage(failure) !== ''
     const kind = kindOfAnswer(status, isOwn)
     const error =
       isOwn && status !== undefined && status < 500

@@ -43,6 +43,12 @@ export class UnknownOutcomeError extends Error {
   }
 }
 
+/** There was no connection to the site: it has heard nothing of what it was to do. */
+export class NotSentError extends Error {
+  override readonly name = 'NotSentError'
+  readonly kind: FailureKind = 'unavailable'
+}
+
 /** A site turned down the first route of a method in a way that its second route may not. Stays inside the client. */
 export class RouteRejection extends Error {
   override readonly name = 'RouteRejection'

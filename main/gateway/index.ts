@@ -1,7 +1,7 @@
 // The business data gateway, as the other features of the main process may use it.
 export { ApiClient } from './api-client.ts'
 export { DashboardCache } from './dashboard-cache.ts'
-export { UnknownOutcomeError } from './errors.ts'
+export { NotSentError, UnknownOutcomeError } from './errors.ts'
 export { registerChosenFiles } from './exports/index.ts'
 export {
   documentPdfInput,

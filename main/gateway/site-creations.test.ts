@@ -2,17 +2,24 @@ import { beforeAll, describe, expect, it } from 'vitest'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import { fields } from '../../shared/checks.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
-import { createHttp, systemClock } from '../core/index.ts'
+import { createHttp, type Http, systemClock } from '../core/index.ts'
 import { ApiClient } from './api-client.ts'
 import { localSiteSession } from './local-site.ts'
 import { creationOf, findCreated } from './site-creations.ts'
 
 let services: Awaited<ReturnType<typeof startRoutedServices>>
 let client: ApiClient
+let isOffline = false
+const signIn = async () => {
+  const online = createHttp()
+  const http: Http = request => online(isOffline ? { ...request, url: 'http://127.0.0.1:2' } : request)
+  const made = new ApiClient({ http, log: () => {}, clock: systemClock, vynApiUrl: () => '' })
+  made.configure(await localSiteSession('https://acme.enterprise.vyn.test', 'mara@acme.test', services.password))
+  return made
+}
 beforeAll(async () => {
   services = await startRoutedServices({ today: '2026-03-31' })
-  client = new ApiClient({ http: createHttp(), log: () => {}, clock: systemClock, vynApiUrl: () => '' })
-  client.configure(await localSiteSession('https://acme.enterprise.vyn.test', 'mara@acme.test', services.password))
+  client = await signIn()
 })
 
 const path = desktopApiPath('save_business_contact')
@@ -52,6 +59,27 @@ it('makes it when the lost request had not arrived', async () => {
   await expect(create({ displayName: 'Pier Nine', partyType: 'Company' })).rejects.toThrow()
   await create({ displayName: 'Pier Nine', partyType: 'Company' })
   expect(await listed('Pier Nine')).toBe(1)
+})
+
+it.each<[string, () => void]>([
+  ['there was no connection', () => (isOffline = true)],
+  ['the connection broke', () => services.switches.fault({ path, drop: 'before' })],
+])('is made although an equal one was there before, when %s at first', async (_, happens) => {
+  const contact = { displayName: `Maria Lopez ${_}`, partyType: 'Individual' }
+  const earlier = await create(contact)
+  // Another start: nothing is known of it.
+  client = await signIn()
+  happens()
+  await expect(create(contact)).rejects.toThrow('Orvanta could not load this data')
+  isOffline = false
+  expect(await create(contact)).not.toBe(earlier)
+  expect(await listed(contact.displayName)).toBe(2)
+})
+
+it('is saved also when what is there can’t be listed', async () => {
+  services.switches.fault({ path: desktopApiPath('contact_list'), status: 503 })
+  await create({ displayName: 'Wharf Two', partyType: 'Company' })
+  expect(await listed('Wharf Two')).toBe(1)
 })
 
 it('finds a contact by its name also where the workspace kept no country without an address', async () => {

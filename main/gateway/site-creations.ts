@@ -7,6 +7,8 @@ import type { ApiRequest } from './erpnext-site.ts'
 /** So many records that could be it are looked at more closely, the newest first. */
 const MOST_ALIKE = 5
 
+const LOOK_TIMEOUT = 5_000
+
 /** A record that a workspace is asked to make. */
 export interface Creation {
   wanted: Fields
@@ -59,19 +61,37 @@ export const creationOf = ({ method, path, body }: ApiRequest): Creation | null 
 /** A site gives what was left out a usual value. */
 const isOpen = (wanted: unknown): boolean => wanted === undefined || wanted === null || wanted === ''
 
+type Ask = (request: ApiRequest) => Promise<unknown>
+
+const read = async (ask: Ask, [endpoint, params]: [GetEndpoint, Fields], timeout?: number) =>
+  fields(await ask({ method: 'GET', path: desktopApiPath(endpoint), params, timeout }))
+
+const listed = async (ask: Ask, { list }: Creation, timeout?: number): Promise<Fields[]> => {
+  const { records } = await read(ask, list, timeout)
+  return (Array.isArray(records) ? records : []).map(fields)
+}
+
+/** The ids of what is there before the record is made, however alike it is. */
+export const listedBefore = async (ask: Ask, creation: Creation): Promise<ReadonlySet<unknown>> => {
+  try {
+    return new Set((await listed(ask, creation, LOOK_TIMEOUT)).map(({ id }) => id))
+  } catch {
+    // The save doesn't wait for it. Should its answer get lost too, an equal record is most likely the one it made.
+    return new Set()
+  }
+}
+
 /** The record, if the workspace has made it. It is none of those that are `known` already. */
 export const findCreated = async (
-  ask: (request: ApiRequest) => Promise<unknown>,
-  { wanted, list, isAlike, form }: Creation,
+  ask: Ask,
+  creation: Creation,
   known: ReadonlySet<unknown>,
 ): Promise<{ id: string } | null> => {
-  const get = async (endpoint: GetEndpoint, params: Fields) =>
-    fields(await ask({ method: 'GET', path: desktopApiPath(endpoint), params }))
-  const { records } = await get(...list)
-  const alike = (Array.isArray(records) ? records : []).map(fields).filter(row => isAlike(row) && !known.has(row.id))
+  const { wanted, isAlike, form } = creation
+  const alike = (await listed(ask, creation)).filter(row => isAlike(row) && !known.has(row.id))
   for (const { id } of alike.slice(0, MOST_ALIKE)) {
     if (typeof id !== 'string') continue
-    const saved = await get(form[0], { ...form[1], name: id })
+    const saved = await read(ask, [form[0], { ...form[1], name: id }])
     // A country alone makes no address: the site may not have kept it.
     const country = trimmed(saved.country) || wanted.country
     if (holds({ ...saved, country }, wanted, isOpen)) return { id }
