@@ -48,14 +48,15 @@ export class ApprovalDecisions {
     try {
       review.assertCurrent()
       review.attempt = attempt
+      // The person has decided: whoever turns to something else while it is saved has it sent all the same.
+      review.isDeciding = true
       review.show('submitting', 'Submitting the confirmed decision to the native application.')
       await this.save(attempt)
-      review.assertCurrent()
+      if (!review.isRunning) throw new Error(NOT_ACTIVE)
     } catch (failure) {
       return this.endUnsent(review, attempt, failure)
     }
 
-    review.isDeciding = true
     let receipt: CompletedReceipt
     try {
       receipt = await connection.decide(challenge, attempt.key)

@@ -376,7 +376,8 @@ it.each<[string, (coordinator: ApprovalReviewCoordinator) => unknown, string]>([
   expect(await reviews.journal().list(identity)).toEqual([])
 })
 
-it('takes the entry back when the review is closed before the decision is sent', async () => {
+/** The disk is slow: something happens before the decision is sent. */
+const startSlowly = (happens: (coordinator: ApprovalReviewCoordinator) => void) => {
   const journal = reviews.journal()
   const coordinator = reviews.start({
     journal: {
@@ -384,16 +385,30 @@ it('takes the entry back when the review is closed before the decision is sent',
       remove: key => journal.remove(key),
       async put(attempt) {
         await journal.put(attempt)
-        coordinator.invalidate()
+        happens(coordinator)
       },
     },
   })
-  const { request_id } = await reviews.request('workflow')
-  const { viewId, confirmationId } = await prepare(coordinator, request_id)
+  return coordinator
+}
+
+it('sends a confirmed decision although the page is left while it is saved', async () => {
+  const coordinator = startSlowly(() => {
+    reviews.refusal = 'Open Orvanta'
+    coordinator.dismiss(stateOf(coordinator).viewId)
+    coordinator.invalidate()
+  })
+  const { viewId, confirmationId } = await prepare(coordinator, (await reviews.request('expense')).request_id)
+  await coordinator.confirmManual(viewId, confirmationId)
+  expect(stateOf(coordinator).phase).toBe('completed')
+})
+
+it('takes the entry back when the account is left before the decision is sent', async () => {
+  const coordinator = startSlowly(() => coordinator.sessionChanged())
+  const { viewId, confirmationId } = await prepare(coordinator, (await reviews.request('workflow')).request_id)
   await expect(coordinator.confirmManual(viewId, confirmationId)).rejects.toThrow('no longer active')
-  expect(stateOf(coordinator).phase).toBe('closed')
   expect(reviews.decisions()).toEqual([])
-  expect(await journal.find((await reviews.source().open()).capabilities.identity, request_id)).toBeUndefined()
+  expect(await attempts()).toEqual([])
 })
 
 it('outlives a renewal of the session, and ends with the account and with its confirmation', async () => {
