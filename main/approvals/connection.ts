@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { MAX_APPROVAL_REASON_CHARACTERS } from '../../shared/approvals.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import { errorText } from '../core/index.ts'
-import { type ApiClient, UnknownOutcomeError } from '../gateway/index.ts'
+import { type ApiClient, NotSentError, UnknownOutcomeError } from '../gateway/index.ts'
 import { approvalPreferenceScope, type DesktopSession } from '../identity/index.ts'
 import {
   type ApprovalCapabilities,
@@ -36,7 +36,7 @@ interface ApprovalSourceOptions {
   now(): number
 }
 
-/** The decision was refused here: the site has certainly not received it. */
+/** The decision was refused here, or there was no connection: the site has certainly not received it. */
 export class DecisionNotSentError extends Error {
   override readonly name = 'DecisionNotSentError'
 }
@@ -197,6 +197,11 @@ export class NativeApprovalConnection {
       return await this.client.request({ method: 'POST', path: desktopApiPath('decide_approval'), body })
     } catch (cause) {
       if (cause instanceof UnknownOutcomeError) throw cause
+      if (cause instanceof NotSentError)
+        throw new DecisionNotSentError(
+          'The decision was not sent, since your workspace could not be reached. Check your connection, then review the request again.',
+          { cause },
+        )
       throw new DecisionRefusedError(errorText(cause), { cause })
     }
   }

@@ -3,7 +3,7 @@
 import { join } from 'node:path'
 import { createMemoryPlatform } from '../../platform/memory/index.ts'
 import type { ApprovalReviewEvent, ApprovalReviewState } from '../../shared/approvals.ts'
-import { createHttp, StateFile } from '../core/index.ts'
+import { createHttp, type Http, StateFile } from '../core/index.ts'
 import { ManualClock } from '../core/manual-clock.ts'
 import { ApiClient } from '../gateway/index.ts'
 import { localSiteSession } from '../gateway/local-site.ts'
@@ -30,6 +30,8 @@ export class ScriptedReviews {
   readonly audio = new AudioSessionArbiter()
   readonly events: ApprovalReviewEvent[] = []
   readonly logged: object[] = []
+  /** No connection can be made. */
+  isOffline = false
   /** Why no review may run now; empty when one may. */
   refusal = ''
 
@@ -46,7 +48,9 @@ export class ScriptedReviews {
 
   client(): ApiClient {
     const { clock } = this
-    return new ApiClient({ http: createHttp(), clock, log, vynApiUrl: () => '' }, { routeFallback: false })
+    const online = createHttp()
+    const http: Http = request => online(this.isOffline ? { ...request, url: 'http://127.0.0.1:2' } : request)
+    return new ApiClient({ http, clock, log, vynApiUrl: () => '' }, { routeFallback: false })
   }
 
   source(createClient: () => Pick<ApiClient, 'configure' | 'request'> = () => this.client()): NativeApprovalSource {

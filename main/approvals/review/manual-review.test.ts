@@ -411,6 +411,19 @@ it('takes the entry back when the account is left before the decision is sent', 
   expect(await attempts()).toEqual([])
 })
 
+it('lets a request be decided on at once after there was no connection', async () => {
+  const coordinator = reviews.start()
+  const { request_id } = await reviews.request('expense')
+  const { viewId, confirmationId } = await prepare(coordinator, request_id)
+  reviews.isOffline = true
+  await coordinator.confirmManual(viewId, confirmationId)
+  expect(stateOf(coordinator)).toMatchObject({ phase: 'manual', message: expect.stringContaining('was not sent') })
+  reviews.isOffline = false
+  const again = await prepare(coordinator, request_id)
+  await coordinator.confirmManual(again.viewId, again.confirmationId)
+  expect(stateOf(coordinator).phase).toBe('completed')
+})
+
 it('outlives a renewal of the session, and ends with the account and with its confirmation', async () => {
   const coordinator = reviews.start()
   const { request_id } = await reviews.request('leave')
