@@ -187,6 +187,8 @@ export class ApprovalsDesk {
         this.change({ error: messageOf(failure, 'Previous native decision receipts could not be loaded.') }),
       ),
     ])
+    // The list may be as old as the session. Its status tells how the reading went.
+    if (this.running && !activeReview(this.view.review)) await approvalInbox.refresh().catch(() => undefined)
   }
 
   private receive(event: ApprovalReviewEvent): void {

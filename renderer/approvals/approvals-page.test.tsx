@@ -128,6 +128,17 @@ it('prepares a chosen action, and holds everything else back meanwhile', async (
   expect(approvalManual.dismiss).toHaveBeenCalledWith({ viewId: 'w' })
 })
 
+it('reads the requests when it opens, unless a review is under way', async () => {
+  const { approvalInbox, approvalManual, unmount } = await open()
+  await waitFor(() => expect(approvalInbox.refresh).toHaveBeenCalledOnce())
+  expect(isOff('Review request')).toBe(false)
+  unmount()
+  approvalManual.current.mockResolvedValue({ ...review, summary: 'L-1', phase: 'submitting' })
+  const later = await open({ approvalManual })
+  await screen.findByText('Current review')
+  expect(later.approvalInbox.refresh).not.toHaveBeenCalled()
+})
+
 it('says why a review was closed, and still has its reason when the request is opened again', async () => {
   const { approvalManual } = await open()
   const reason = () => screen.getByRole<HTMLTextAreaElement>('textbox').value

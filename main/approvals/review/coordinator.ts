@@ -118,7 +118,8 @@ export class ApprovalReviewCoordinator {
       review.challenge = challenge
       state.confirmationId = randomUUID()
       review.endAt(Date.parse(challenge.expires_at), 'This confirmation expired. Open a fresh review before deciding.')
-      review.show('confirming', 'Confirm this exact action and reason after reviewing all the changes below.')
+      const after = state.documentAction?.changes.length ? ' after reviewing all the changes below' : ''
+      review.show('confirming', `Confirm this exact action and reason${after}.`)
     })
   }
 

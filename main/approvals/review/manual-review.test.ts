@@ -51,7 +51,12 @@ it('decides on exactly what was shown', async () => {
   expect(JSON.stringify(actions)).not.toMatch(/[0-9a-f]{64}/)
   await coordinator.prepareManual(viewId, reject, 'Twice the same taxi.\n')
   const confirming = stateOf(coordinator)
-  expect(confirming).toMatchObject({ phase: 'confirming', actionLabel: 'Reject', reason: 'Twice the same taxi.\n' })
+  // No changes are shown that could be reviewed.
+  const message = 'Confirm this exact action and reason.'
+  expect(confirming).toMatchObject({
+    ...{ phase: 'confirming', message, actionLabel: 'Reject' },
+    reason: 'Twice the same taxi.\n',
+  })
   await expect(coordinator.confirmManual(viewId, 'x')).rejects.toThrow('Use the confirmation shown')
   const confirmed = coordinator.confirmManual(viewId, confirming.confirmationId ?? '')
   await expect(coordinator.confirmManual(viewId, confirming.confirmationId ?? '')).rejects.toThrow()
