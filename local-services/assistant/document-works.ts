@@ -22,7 +22,7 @@ const summaryOf = (state: State, documents: readonly PreparedDocument[]): string
   const what = documents.length === 1 ? `${first?.doctype} ${first?.name}` : count(documents.length, 'document')
   const summaries: Record<State, string> = {
     pending_approval: `${what} will be submitted once somebody agrees.`,
-    in_progress: `The documents are being prepared, ${documents.length} so far.`,
+    in_progress: 'The documents are being prepared.',
     completed: `Prepared ${what}.`,
     rejected: `${what} stays a draft.`,
     stale: `${what} has changed meanwhile and needs another look.`,
