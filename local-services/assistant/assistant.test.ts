@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from
 import { dashboardFigures } from '../business/index.ts'
 import { type Services, startServices } from '../index.ts'
 import { Desk, type Json } from './scripted-desk.ts'
+import { offered } from './skills/index.ts'
 
 const today = '2026-03-12'
 let services: Services
@@ -39,6 +40,19 @@ it('answers with the figures of the books, told by numbered events and a stream'
   const written = stream.filter(({ kind }) => kind === 'answer_delta').map(({ text }) => text)
   expect(written.join('')).toBe(reply.body)
   expect(stream.at(-1).activity_snapshot).toEqual(reply.activity_snapshot)
+})
+
+it.each(offered.map(({ prompt }) => prompt))('brings what it offers to an end: “%s”', async prompt => {
+  const desk = await Desk.atWorkspace(services)
+  let reply = await desk.ask(prompt)
+  for (let questions = 0; reply.question; questions++) {
+    expect(questions).toBeLessThan(4)
+    const { prompt: asked, options } = reply.question
+    expect(asked).not.toMatch(/“(has|customer)”/)
+    expect(options).not.toEqual([])
+    reply = await desk.ask(options[0].label, { chat_id: reply.chat })
+  }
+  expect(reply.body).not.toMatch(/can’t|couldn’t|found no|everything already|owes us nothing/)
 })
 
 it('takes a send once, however often it comes', async () => {
@@ -251,7 +265,9 @@ describe('document work', () => {
     services.switches.setAssistant({ pace: 0.2 })
     const reply = await desk.ask('Draft invoices for our 3 best customers: 1 milk pan')
     const { iteration_id } = reply.document_work
-    expect(reply.document_work).toMatchObject({ state: 'in_progress', can_give_feedback: false })
+    // The background task tells how many there are. The reply isn't sent again for each.
+    const summary = 'The documents are being prepared.'
+    expect(reply.document_work).toMatchObject({ state: 'in_progress', summary, can_give_feedback: false })
     const path = `/chats/${reply.chat}/document-work/${iteration_id}`
     await expect.poll(async () => (await desk.get(path)).document_work.state).toBe('completed')
     const { messages } = await desk.get(`/chats/${reply.chat}?after=${reply.id}`)

@@ -2,6 +2,7 @@
 
 import type { Book } from '../business/book.ts'
 import { addDays } from '../business/days.ts'
+import { priceText } from '../business/money.ts'
 import type { CompanyBook, Contact, Sale, Variant } from '../business/records.ts'
 import { type SaleInput, saveSale } from '../business/writes/index.ts'
 import type { Location } from '../contract.ts'
@@ -12,6 +13,7 @@ import type { Reply, Task } from './skill.ts'
 import { amount, plain, table } from './writing.ts'
 
 const OPTIONS = 8
+const USUAL = 6
 
 export interface Item {
   variant: Variant
@@ -27,6 +29,33 @@ export const onSale = (book: Book, companyId: number): Variant[] =>
   book.products
     .filter(one => one.companyId === companyId && one.forSale && !one.archived)
     .flatMap(one => one.variants.filter(variant => !variant.disabled && variant.price !== null))
+
+/** Asks for the products, and offers those that these customers have bought most often. */
+export const askItems = (
+  { ask, book }: Task,
+  prompt: string,
+  { id, currency }: CompanyBook,
+  customers: readonly Contact[],
+): string => {
+  const ids = new Set(customers.map(one => one.id))
+  const bought = new Map<number, number>()
+  for (const sale of book.sales)
+    if (ids.has(sale.customerId))
+      for (const line of sale.lines) bought.set(line.variantId, (bought.get(line.variantId) ?? 0) + 1)
+  const times = (one: Variant) => bought.get(one.id) ?? 0
+  return ask({
+    prompt: prompt.slice(0, 600),
+    options: onSale(book, id)
+      .sort((left, right) => times(right) - times(left))
+      .slice(0, USUAL)
+      .map(one => ({
+        label: book.itemName(one.id),
+        description: `${currency} ${priceText(one.price ?? 0, currency)} each`,
+      })),
+    multi: true,
+    custom: 'For example: 3 milk pans',
+  })
+}
 
 interface Terms {
   discountPercentage?: number

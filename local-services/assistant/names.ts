@@ -4,6 +4,7 @@ import type { Contact } from '../business/records.ts'
 import type { Task } from './skill.ts'
 
 const OPTIONS = 8
+const LIKELY = 6
 /** Words of a name. */
 const LONGEST = 12
 
@@ -86,6 +87,22 @@ export const customerIn = (task: Task, companyId: number): Contact | undefined =
     one => (one.companyId ?? companyId) === companyId && text.includes(one.displayName.toLowerCase()),
   )
 }
+
+/** Asks who is meant where nobody was named. The first of the likely ones are offered. */
+export const askWho = (task: Task, prompt: string, likely: readonly number[]): string => {
+  const all = customersOf(task)
+  return task.ask({
+    prompt,
+    options: [...new Set(likely)]
+      .flatMap(id => all.find(one => one.id === id) ?? [])
+      .slice(0, LIKELY)
+      .map(one => ({ label: namesIn(task, all)(one).slice(0, 120) })),
+    custom: 'Another customer’s name',
+  })
+}
+
+/** Whom something was sold to last. */
+export const lastCustomers = ({ book }: Place): number[] => book.sales.slice(0, 60).map(sale => sale.customerId)
 
 /** Asks until one customer is meant. */
 export const chooseCustomer = (task: Task, candidates: readonly Contact[], phrase: string): Contact => {

@@ -1,31 +1,8 @@
-import { priceText } from '../../business/money.ts'
-import type { Contact, Variant } from '../../business/records.ts'
 import { Refusal, saveSale } from '../../business/writes/index.ts'
-import { corrected, draftReply, newInvoice, onSale, readItems, termsIn, withTerms } from '../invoice-drafts.ts'
-import { chooseCustomer, customersOf, leadingCustomer } from '../names.ts'
-import type { Question, Reply, Skill, Task } from '../skill.ts'
+import { askItems, corrected, draftReply, newInvoice, readItems, termsIn, withTerms } from '../invoice-drafts.ts'
+import { askWho, chooseCustomer, lastCustomers, leadingCustomer } from '../names.ts'
+import type { Reply, Skill } from '../skill.ts'
 import { plain, table } from '../writing.ts'
-
-/** What the customer has bought most often. */
-const usual = ({ book }: Task, customer: Contact, companyId: number): Variant[] => {
-  const bought = new Map<number, number>()
-  for (const sale of book.sales)
-    if (sale.customerId === customer.id)
-      for (const line of sale.lines) bought.set(line.variantId, (bought.get(line.variantId) ?? 0) + 1)
-  const times = (one: Variant) => bought.get(one.id) ?? 0
-  return onSale(book, companyId)
-    .sort((left, right) => times(right) - times(left))
-    .slice(0, 6)
-}
-
-const whoFor = (task: Task): Question => ({
-  prompt: 'Who is the invoice for?',
-  options: [...new Set(task.book.sales.slice(0, 60).map(sale => sale.customerId))]
-    .flatMap(id => customersOf(task).find(one => one.id === id) ?? [])
-    .slice(0, 6)
-    .map(one => ({ label: one.displayName })),
-  custom: 'Another customer’s name',
-})
 
 export const draftInvoice: Skill = {
   slug: 'draft-invoice',
@@ -42,22 +19,18 @@ export const draftInvoice: Skill = {
     const order = words.replace(/^[\s:.!]+/, '')
     const { found, rest } = await task.step('records', 'Look up the customer', () => leadingCustomer(task, order))
     const phrase = found.length > 0 ? order.slice(0, order.length - rest.length) : (order.split(/[:,\n]/)[0] ?? '')
-    const customer = chooseCustomer(task, found, order === '' ? task.ask(whoFor(task)) : phrase.slice(0, 80))
+    const customer = chooseCustomer(
+      task,
+      found,
+      order === '' ? askWho(task, 'Who is the invoice for?', lastCustomers(task)) : phrase.slice(0, 80),
+    )
     const company = task.companies.find(one => one.id === customer.companyId) ?? task.companies[0]
     const location = company?.locations.find(one => one.sells && account.locationIds.includes(one.id))
     if (!company || !location) return { body: 'You have no location that sells, so I can’t draft an invoice.' }
 
     let items = readItems(task, found.length > 0 ? rest : '', company.id)
     if (items.length === 0) {
-      const answer = task.ask({
-        prompt: `What should be on the invoice for ${customer.displayName}?`.slice(0, 600),
-        options: usual(task, customer, company.id).map(one => ({
-          label: book.itemName(one.id),
-          description: `${company.currency} ${priceText(one.price ?? 0, company.currency)} each`,
-        })),
-        multi: true,
-        custom: 'For example: 3 milk pans',
-      })
+      const answer = askItems(task, `What should be on the invoice for ${customer.displayName}?`, company, [customer])
       items = readItems(task, answer, company.id)
     }
 

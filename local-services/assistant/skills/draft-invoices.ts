@@ -1,7 +1,7 @@
 import { figuresOf, ranked, sumBy } from '../../business/figures.ts'
 import type { Sale } from '../../business/records.ts'
 import { Refusal, saveSale } from '../../business/writes/index.ts'
-import { documentOf, newInvoice, readItems } from '../invoice-drafts.ts'
+import { askItems, documentOf, newInvoice, readItems } from '../invoice-drafts.ts'
 import { thisYear } from '../period.ts'
 import type { PreparedDocument } from '../records.ts'
 import type { Skill } from '../skill.ts'
@@ -45,11 +45,7 @@ export const draftInvoices: Skill = {
     const said = ORDER.exec(text)?.[1] ?? ''
     let items = readItems(task, said, company.id)
     if (items.length === 0) {
-      const answer = task.ask({
-        prompt: 'What should be on the invoices?',
-        options: [],
-        custom: 'For example: 3 milk pans',
-      })
+      const answer = askItems(task, 'What should be on the invoices?', company, customers)
       items = readItems(task, answer, company.id)
     }
     const names = customers.map(one => plain(one.displayName)).join(', ')

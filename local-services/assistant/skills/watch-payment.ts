@@ -1,4 +1,4 @@
-import { chooseCustomer, leadingCustomer } from '../names.ts'
+import { askWho, chooseCustomer, leadingCustomer } from '../names.ts'
 import { openSales } from '../receivables.ts'
 import type { Skill } from '../skill.ts'
 import { amount, plain } from '../writing.ts'
@@ -16,15 +16,22 @@ export const watchPayment: Skill = {
     const named = /\b(?:payments? (?:from|of|by)|when|once|until|as soon as)\s+(?:(?:a|the) customer)?\s*(.*)/is.exec(
       task.text,
     )
-    const order = named?.[1] ?? ''
+    // "When a customer has paid" names nobody.
+    const order = (named?.[1] ?? '').replace(/^(?:has|pays?|paid)\b.*/is, '')
     const { found, rest } = leadingCustomer(task, order)
     const phrase =
       (found.length > 0 ? order.slice(0, order.length - rest.length) : order.split(/\b(?:has|pays?)\b/)[0]) ?? ''
-    const customer = chooseCustomer(task, found, phrase.trim().slice(0, 80) || 'customer')
+    const owed = () => openSales(book, { companyIds: companies.map(one => one.id), locationIds: account.locationIds })
+    const who =
+      phrase.trim().slice(0, 80) ||
+      askWho(
+        task,
+        'Whose payment do you wait for?',
+        owed().map(one => one.customerId),
+      )
+    const customer = chooseCustomer(task, found, who)
     const open = await task.step('records', 'Read what is open', () =>
-      openSales(book, { companyIds: companies.map(one => one.id), locationIds: account.locationIds }).filter(
-        one => one.customerId === customer.id,
-      ),
+      owed().filter(one => one.customerId === customer.id),
     )
     const [first] = open
     if (!first) return { body: `${plain(customer.displayName)} has paid everything already.` }

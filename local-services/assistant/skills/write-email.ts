@@ -1,6 +1,6 @@
 import { seesPlace } from '../../business/access.ts'
 import type { Contact } from '../../business/records.ts'
-import { chooseCustomer, leadingCustomer } from '../names.ts'
+import { askWho, chooseCustomer, lastCustomers, leadingCustomer } from '../names.ts'
 import { dayName } from '../period.ts'
 import { openSales, overdueOf } from '../receivables.ts'
 import type { Reply, Skill, Task } from '../skill.ts'
@@ -135,7 +135,8 @@ export const writeEmail: Skill = {
     const { found, rest } = await task.step('records', 'Look up the customer', () => leadingCustomer(task, order))
     const phrase =
       found.length > 0 ? order.slice(0, order.length - rest.length) : (order.split(/\babout\b|[:,]/)[0] ?? '')
-    const customer = chooseCustomer(task, found, phrase.trim().slice(0, 80) || 'customer')
+    const who = phrase.trim().slice(0, 80) || askWho(task, 'Who is the e-mail for?', lastCustomers(task))
+    const customer = chooseCustomer(task, found, who)
     const said =
       /\b(?:about|regarding|concerning|that|saying|to say)\b\s*(.+)/is.exec(rest)?.[1] ??
       (/\bthank/i.test(text) ? THANKS : '')
@@ -145,7 +146,7 @@ export const writeEmail: Skill = {
         ? said
         : task.ask({
             prompt: `What is the e-mail to ${customer.displayName} about?`.slice(0, 600),
-            options: [{ label: PAYMENT }, { label: THANKS }],
+            options: [...(reminder(task, customer) ? [{ label: PAYMENT }] : []), { label: THANKS }],
             custom: 'For example: the delivery on Thursday',
           })
     if (owed || topic === PAYMENT) {
