@@ -9,6 +9,10 @@ export const items = (value: unknown): unknown[] => (Array.isArray(value) ? valu
 /** Trimmed. Numbers are no texts. */
 export const text = trimmed
 
+/** What a line is about: a product, and which variation of it. */
+export const variationName = ({ product_name, variation_name }: Fields): string =>
+  [product_name, variation_name].map(text).filter(Boolean).join(' · ')
+
 /** As the service stores what is empty. */
 export const textOrNull = (value: unknown): string | null => text(value) || null
 

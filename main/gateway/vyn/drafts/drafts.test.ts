@@ -34,7 +34,7 @@ describe('products', () => {
     unit: { symbol: 'pc' },
     variations: [
       { purchase_price: '2.50', stock_by_location: [{ location_id: '1', quantity_available: '4' }] },
-      { selling_price: 9 },
+      { selling_price: 9, stock_by_location: [{ location_id: 1, quantity_available: '1.5' }] },
     ],
   }
   const answers = { '/inventory/options': options, '/products/7': { record: stored } }
@@ -49,7 +49,7 @@ describe('products', () => {
       sellingPrice: '',
       buyingPrice: 2.5,
       company: 'Acme',
-      stock: [{ warehouse: 'Quay', quantity: 4, projectedQuantity: 4, reservedQuantity: 0, valuationRate: 2.5 }],
+      stock: [{ warehouse: 'Quay', quantity: 5.5, projectedQuantity: 5.5, reservedQuantity: 0, valuationRate: 2.5 }],
       actions: { canEdit: true, canDelete: false },
     })
     expect(form.writableFields).toContain('sellingPrice')

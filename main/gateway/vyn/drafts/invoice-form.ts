@@ -1,16 +1,13 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { InvoiceCustomer, ProductOption } from '../../../../shared/requests/invoices.ts'
 import type { EndpointHandler } from '../endpoints.ts'
-import { datePart, firstText, items, numeric, positiveId, text } from '../readers.ts'
+import { datePart, firstText, items, numeric, positiveId, text, variationName } from '../readers.ts'
 import { sourceOf } from '../reads/source.ts'
 import { companyName, location } from '../scope.ts'
 import { revisionStamp } from './invoice-fence.ts'
 
 /** The composer narrows its choices by searching, so one page of them is enough. */
 const CHOICES = { cursor: 0, limit: 100 }
-
-const itemName = ({ product_name, variation_name }: Fields): string =>
-  [product_name, variation_name].map(text).filter(Boolean).join(' · ')
 
 /** Everything is sold by its stock unit. */
 const soldBy = (uom: string, rate: number) => ({ stockUom: uom, units: [{ uom, conversionFactor: 1, rate }] })
@@ -51,7 +48,7 @@ export const salesInvoiceOptions: EndpointHandler<'sales_invoice_options'> = asy
       .map(one => ({
         itemCode: text(one.variation_id),
         sku: text(one.sku),
-        itemName: itemName(one),
+        itemName: variationName(one),
         itemGroup: '',
         availableQty: numeric(one.quantity_available),
         ...soldBy(firstText(fields(one.unit).name, fields(one.unit).symbol, 'Unit'), numeric(one.default_unit_price)),
@@ -83,7 +80,7 @@ export const salesInvoiceDraft: EndpointHandler<'sales_invoice_draft'> = async (
       key: text(one.id),
       itemCode: text(one.variation_id),
       sku: text(one.sku),
-      itemName: itemName(one) || `Product ${text(one.product_id)}`,
+      itemName: variationName(one) || `Product ${text(one.product_id)}`,
       itemGroup: '',
       availableQty: 0,
       ...soldBy(uom, rate),

@@ -1,7 +1,8 @@
-import { fields } from '../../../../shared/checks.ts'
+import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { EndpointHandler } from '../endpoints.ts'
-import { bool, firstText, items, nativeRecord, numeric, positiveId, text } from '../readers.ts'
+import { amount, bool, firstText, idText, items, nativeRecord, numeric, positiveId, text } from '../readers.ts'
 import { locationName } from '../scope.ts'
+import type { VynSession } from '../transport.ts'
 
 const CREATE_FIELDS = [
   'itemCode',
@@ -76,6 +77,19 @@ export const productOptions: EndpointHandler<'product_options'> = async vyn => {
   }
 }
 
+/** What there is of all variations together, as the list counts it. */
+const stockOf = (variations: Fields[], session: VynSession) => {
+  const places = new Map<string, { warehouse: string; quantity: number }>()
+  for (const stock of variations.flatMap(one => items(one.stock_by_location).map(fields))) {
+    const id = idText(stock.location_id)
+    const warehouse = firstText(stock.location_name, locationName(session, id))
+    const key = id || warehouse
+    const quantity = (places.get(key)?.quantity ?? 0) + numeric(stock.quantity_available)
+    places.set(key, { warehouse, quantity: amount(quantity) })
+  }
+  return [...places.values()]
+}
+
 /** A product has the prices of its first variation. One that is missing is unknown, not 0. */
 const priceOf = (price: unknown): number | '' => (price === undefined ? '' : numeric(price))
 
@@ -87,7 +101,8 @@ export const productForm: EndpointHandler<'product_form'> = async (vyn, { name }
   ])
   const record = nativeRecord(answer)
   const unit = fields(record.unit)
-  const variation = fields(items(record.variations)[0])
+  const variations = items(record.variations).map(fields)
+  const variation = variations[0] ?? {}
   const canEdit = isPermitted(options, 'product.update')
   return {
     itemCode: text(record.id),
@@ -108,15 +123,13 @@ export const productForm: EndpointHandler<'product_form'> = async (vyn, { name }
     sellingPrice: priceOf(variation.selling_price),
     buyingPrice: priceOf(variation.purchase_price),
     company: vyn.session.companies[0]?.name ?? '',
-    stock: items(variation.stock_by_location)
-      .map(fields)
-      .map(({ location_name, location_id, quantity_available }) => ({
-        warehouse: firstText(location_name, locationName(vyn.session, location_id)),
-        quantity: numeric(quantity_available),
-        projectedQuantity: numeric(quantity_available),
-        reservedQuantity: 0,
-        valuationRate: numeric(variation.purchase_price),
-      })),
+    stock: stockOf(variations, vyn.session).map(({ warehouse, quantity }) => ({
+      warehouse,
+      quantity,
+      projectedQuantity: quantity,
+      reservedQuantity: 0,
+      valuationRate: numeric(variation.purchase_price),
+    })),
     actions: { canEdit, canDelete: false, canEditImage: false, canUploadImage: false, canRemoveImage: false },
     readableFields: READABLE_FIELDS,
     writableFields: canEdit ? WRITABLE_FIELDS : [],

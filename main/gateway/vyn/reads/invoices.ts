@@ -1,6 +1,6 @@
 import { fields } from '../../../../shared/checks.ts'
 import type { LineItem, RecordDetail } from '../../../../shared/records.ts'
-import { amount, datePart, firstText, items, numeric, text } from '../readers.ts'
+import { amount, datePart, firstText, items, numeric, text, variationName } from '../readers.ts'
 import { compactFields, field } from './fields.ts'
 import type { RowProjection, Source } from './source.ts'
 
@@ -28,7 +28,7 @@ const lineItem = (source: unknown): LineItem => {
   const rate = numeric(line.unit_price_including_tax) || numeric(line.unit_price)
   return {
     item_code: firstText(line.variation_id, line.product_id, line.id),
-    item_name: firstText(line.product_name, line.variation_name, line.variation_id, line.product_id),
+    item_name: variationName(line) || firstText(line.variation_id, line.product_id),
     qty: quantity,
     uom: text(line.unit_name),
     rate,

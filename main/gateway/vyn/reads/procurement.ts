@@ -3,7 +3,7 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { LineItem, RecordDetail } from '../../../../shared/records.ts'
 import type { EndpointHandler } from '../endpoints.ts'
-import { amount, datePart, firstText, items, numeric, text } from '../readers.ts'
+import { amount, datePart, firstText, items, numeric, text, variationName } from '../readers.ts'
 import { companyName } from '../scope.ts'
 import { compactFields, field, NO_ACTIONS } from './fields.ts'
 import { matchesFilters } from './filters.ts'
@@ -42,7 +42,7 @@ const lineItem = (source: unknown): LineItem => {
   const rate = numeric(line.unit_cost_including_tax)
   return {
     item_code: firstText(line.variation_id, line.product_id),
-    item_name: firstText(line.product_name, line.variation_name, line.product_id),
+    item_name: variationName(line) || text(line.product_id),
     qty: quantity,
     uom: text(line.unit_name),
     rate,

@@ -267,6 +267,19 @@ describe('the detail of', () => {
   })
 
   it.each([
+    ['sales', '/invoices/1'],
+    ['purchases', '/purchases/1'],
+  ])('%s with the variation on each line', async (domain, path) => {
+    const lines = [
+      { product_name: 'Shirt', variation_name: 'White / M' },
+      { product_name: 'Lamp', variation_name: '' },
+    ]
+    expect(await detail(path, { id: '1', lines }, domain)).toMatchObject({
+      lineItems: [{ item_name: 'Shirt · White / M' }, { item_name: 'Lamp' }],
+    })
+  })
+
+  it.each([
     ['draft', 1, true],
     ['draft', 0, false],
     ['held', 1, false],
