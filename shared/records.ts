@@ -4,10 +4,10 @@ import type { ContactKind } from './contact-access.ts'
 
 export interface RecordPage<Row = RecordSummary> {
   records: Row[]
-  /** All that match, not only those of this page. */
-  total: number
-  page: number
-  pageSize: number
+  /** All that match, not only those of this page. Not every server counts them. */
+  total?: number
+  page?: number
+  pageSize?: number
 }
 
 interface ArchiveActions {
@@ -44,7 +44,7 @@ export interface ContactSummary {
   currency: string
   /** The address of a picture. */
   image?: string
-  disabled: boolean
+  disabled?: boolean
   /** Suppliers only. */
   archived?: boolean
   actions?: ArchiveActions
@@ -52,7 +52,6 @@ export interface ContactSummary {
 
 export interface ContactPage extends RecordPage<ContactSummary> {
   currency: string
-  kind?: ContactKind
 }
 
 export type RecordDomain =
@@ -60,7 +59,8 @@ export type RecordDomain =
 
 export interface GlobalSearchResult {
   id: string
-  domain: RecordDomain
+  /** A `RecordDomain`, or one that has no page here. */
+  domain: string
   doctype: string
   title: string
   subtitle: string
@@ -85,11 +85,11 @@ export interface RecordActions extends Partial<ArchiveActions> {
   canRecordPayment?: boolean
 }
 
-export type LineItem = Record<string, string | number>
+export type LineItem = Record<string, string | number | boolean>
 
 export interface RecordDetail {
   id: string
-  domain: RecordDomain
+  domain: string
   doctype: string
   title: string
   status: string

@@ -1,34 +1,101 @@
 import { expect, it, vi } from 'vitest'
-import { desktopApiPath } from '../../shared/endpoint-policy.ts'
+import { desktopApiPath, type GetEndpoint } from '../../shared/endpoint-policy.ts'
 import { readAnswer } from './answers.ts'
 
 const customer = { id: 'C-1', kind: 'customer', name: 'Ada', balance: 7.5, currency: 'EUR', disabled: false }
 const page = (...records: unknown[]) => ({ records, total: 1, page: 1, pageSize: 20 })
+const line = { key: 'a', itemCode: 'LAMP', uom: 'Nos', quantity: 1, rate: 5, discountPercentage: 0, units: [] }
+const draft = (...items: unknown[]) => ({ name: 'S-1', customer: { name: 'C-1' }, items })
 const sentence = 'Orvanta could not load this data'
 
-it.each<[string, unknown, unknown]>([
-  ['as described', page(customer), page(customer)],
+it.each<[string, GetEndpoint, unknown, unknown]>([
+  ['as described', 'contact_list', page(customer), page(customer)],
   [
     'in other words',
-    page({ ...customer, id: 7, balance: '7.50', disabled: 0, email: null }),
+    'contact_list',
+    page({ ...customer, id: 7, balance: '7.50', disabled: 0, email: null, kind: undefined }),
     page({ ...customer, id: '7' }),
   ],
-  ['with more than is known', { ...page({ ...customer, age: [7] }) }, page({ ...customer, age: [7] })],
-  ['a row that is none', page(null), sentence],
-  ['a list in place of a text', page({ ...customer, name: ['private'] }), sentence],
-  ['a text that is no number', page({ ...customer, balance: 'private' }), sentence],
-  ['no name', page({ ...customer, id: null }), sentence],
-  ['rows that are no list', { ...page(), records: { private: 1 } }, sentence],
-  ['a page of the site', '<html>private</html>', sentence],
-])('reads an answer %s', (_, answer, read) => {
+  ['with more than is known', 'contact_list', page({ ...customer, age: [7] }), page({ ...customer, age: [7] })],
+  [
+    'with rows that are none',
+    'contact_list',
+    page(null, { ...customer, name: ['private'] }, customer, { ...customer, balance: 'private' }, { name: 'private' }),
+    page(customer),
+  ],
+  ['with the last row spoiled', 'contact_list', page(null), page()],
+  ['with nothing that can be read', 'contact_list', page(null, { private: 1 }), sentence],
+  ['whose rows are no list', 'contact_list', { ...page(), records: { private: 1 } }, sentence],
+  ['that is a page of the site', 'contact_list', '<html>private</html>', sentence],
+  ['that counts nothing', 'list_records', { records: [{ id: 1 }], total: null }, { records: [{ id: '1', title: '' }] }],
+  ['of a new type', 'dashboard_activity', page({ id: 1, type: 'journal' }, { id: 2, type: 'journal' }), page()],
+  [
+    'of a unit without a price',
+    'sales_invoice_options',
+    {
+      items: [
+        {
+          itemCode: 'LAMP',
+          units: [
+            { uom: 'Nos', rate: '' },
+            { uom: 'Box', rate: 0 },
+          ],
+        },
+      ],
+      taxTemplates: null,
+    },
+    {
+      items: [
+        {
+          units: [
+            { uom: 'Nos', conversionFactor: 1 },
+            { uom: 'Box', rate: 0 },
+          ],
+        },
+      ],
+      taxTemplates: [],
+    },
+  ],
+  [
+    'of a record that says little of itself',
+    'record_detail',
+    { id: 'S-1', lineItems: [{ free: true, gift: false, count: 1, more: [7] }] },
+    {
+      domain: 'sales',
+      fields: [],
+      actions: { canEdit: false, canPrint: false },
+      lineItems: [{ free: true, gift: false, count: 1 }],
+    },
+  ],
+  [
+    'of a report without totals',
+    'products_sold',
+    { rows: [{ itemName: 'Transport' }], window: { mode: 'month', from: '2026-03-01', to: '2026-03-31' } },
+    {
+      rows: [{ itemCode: '', qtySold: 0, revenue: 0 }],
+      totals: { distinctItems: 0, qtySold: 0, revenue: 0 },
+      window: { mode: 'range' },
+      untimedInvoices: 0,
+    },
+  ],
+  // The next save would delete or change what was left out here.
+  ['of a draft', 'sales_invoice_draft', draft(line), draft(line)],
+  ['of a draft with a line that is none', 'sales_invoice_draft', draft(line, null), sentence],
+  ['of a draft without a price', 'sales_invoice_draft', draft({ ...line, rate: null }), sentence],
+  ['of a claim without an amount', 'expense_claim_form', { expenses: [{ expenseType: 'Travel' }] }, sentence],
+  ['of a product with a unit that is none', 'product_form', { itemCode: 'LAMP', units: [null] }, sentence],
+])('reads an answer %s', (_, endpoint, answer, read) => {
   const log = vi.fn()
-  const ask = () => readAnswer(desktopApiPath('contact_list'), answer, log)
-  if (read !== sentence) return expect(ask()).toMatchObject({ currency: '', ...(read as object) })
-  expect(ask).toThrow(sentence)
-  expect(JSON.stringify(log.mock.calls)).toContain('rule')
-  expect(JSON.stringify(log.mock.calls)).not.toContain('private')
+  const params = { domain: 'sales', kind: 'customer' }
+  const ask = () => readAnswer({ method: 'GET', path: desktopApiPath(endpoint), params }, answer, log)
+  if (read === sentence) expect(ask).toThrow(sentence)
+  else expect(ask()).toMatchObject(read as object)
+  const logged = JSON.stringify(log.mock.calls)
+  expect(logged).not.toContain('private')
+  if (read === sentence || JSON.stringify(answer).includes('private')) expect(logged).toContain('rule')
 })
 
 it('leaves the answers of other methods to those who ask them', () => {
-  expect(readAnswer('/api/method/orvanta.desktop_api.approval_inbox', 7, () => {})).toBe(7)
+  const path = '/api/method/orvanta.desktop_api.approval_inbox'
+  expect(readAnswer({ method: 'GET', path }, 7, () => {})).toBe(7)
 })

@@ -70,7 +70,7 @@ export class ApiClient {
       const answer = await this.onEitherRoute(expected, one.path, this.options.routeFallback !== false, path =>
         this.boundSite().send({ ...one, path }),
       )
-      return readAnswer(one.path, answer, this.services.log)
+      return readAnswer(one, answer, this.services.log)
     }
     const creation = creationOf(request)
     if (!creation) return ask(request)

@@ -2,12 +2,13 @@
 
 import { expect, it } from 'vitest'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
-import { fields } from '../../shared/checks.ts'
+import { fields, isRecord } from '../../shared/checks.ts'
 import { dashboardSnapshot } from '../../shared/dashboard.ts'
 import { type GetEndpoint, type PostEndpoint, rendererApiRequestPolicy } from '../../shared/endpoint-policy.ts'
 import { normalizeRecordPerformance, type PerformanceEntity } from '../../shared/record-performance.ts'
 import type { RecordSummary } from '../../shared/records.ts'
 import { businessRequests } from '../../shared/requests/index.ts'
+import { fits } from '../../shared/requests/shapes.ts'
 import { createHttp, systemClock } from '../core/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
 import { ApiClient } from './api-client.ts'
@@ -32,6 +33,23 @@ const judges: Partial<Record<GetEndpoint | PostEndpoint, (answer: unknown) => un
     const { type, id } = fields(fields(answer).entity)
     return normalizeRecordPerformance(answer, { type, id } as PerformanceEntity)
   },
+}
+
+/** The answer without each of its members in turn, missing and empty. Of a list, the first rows stand for all. */
+function* lacking(value: unknown, place = ''): Generator<[place: string, answer: unknown]> {
+  if (Array.isArray(value)) {
+    for (const [at, row] of value.slice(0, 3).entries()) {
+      for (const [where, one] of lacking(row, place)) yield [where, value.with(at, one)]
+    }
+  }
+  if (!isRecord(value)) return
+  for (const [key, member] of Object.entries(value)) {
+    const where = `${place} ${key}`.trim()
+    const { [key]: _, ...rest } = value
+    yield [where, rest]
+    yield [where, { ...value, [key]: null }]
+    for (const [deeper, one] of lacking(member, where)) yield [deeper, { ...value, [key]: one }]
+  }
 }
 
 // --- Asking ---
@@ -62,15 +80,36 @@ const notAtThePos = [
   'update_expense_claim',
 ]
 
-it.each([
-  ['the POS', notAtThePos],
-  ['a workspace', []],
-])('%s answers every endpoint', async (place, refused) => {
+/** What no answer of a workspace can do without: what it is about, and what is sent back some day. */
+const neededOfSites = [
+  'business_contact_form: name',
+  'contact_list: records',
+  ...['cashflow', 'expenses', 'invoices', 'profit', 'stock'].map(block => `dashboard: ${block}`),
+  'dashboard_activity: records',
+  'expense_claim_form: expenses',
+  'expense_claim_form: expenses amount',
+  'list_records: records',
+  'product_form: itemCode',
+  'product_stock_history: records',
+  'products_sold: rows',
+  'record_detail: id',
+  'sales_invoice_draft: customer',
+  'sales_invoice_draft: items',
+  ...['discountPercentage', 'itemCode', 'key', 'quantity', 'rate'].map(name => `sales_invoice_draft: items ${name}`),
+  'sales_invoice_draft: name',
+  'sales_person_performance: rows',
+]
+
+it.each<[string, string[], string[]]>([
+  ['the POS', notAtThePos, []],
+  ['a workspace', [], neededOfSites],
+])('%s answers every endpoint', async (place, refused, needed) => {
   const session = sessions[place]
   const client = new ApiClient({ http: createHttp(), clock: systemClock, log: () => {}, vynApiUrl: () => vynApi })
   client.configure(session ?? null)
   const asked = new Set<string>()
   const refusals = new Set<string>()
+  const missed = new Set<string>()
   // biome-ignore lint/suspicious/noExplicitAny: the answers have been checked
   const ask = async (endpoint: GetEndpoint | PostEndpoint, values: Record<string, unknown> = {}): Promise<any> => {
     const entry = rendererApiRequestPolicy.find(one => one.endpoint === endpoint)
@@ -83,6 +122,9 @@ it.each([
       // Nothing has to be guessed, added or turned into something else.
       expect(answer, endpoint).toEqual(businessRequests[endpoint].gives.read(answer))
       expect(hasRows(answer), endpoint).toBe(true)
+      const read = (given: unknown) => businessRequests[endpoint].gives.read(given, { asked: values, leftOut: [] })
+      const lacks = place === 'a workspace' && method === 'GET' ? lacking(answer) : []
+      for (const [where, one] of lacks) if (!fits({ read }, one)) missed.add(`${endpoint}: ${where}`)
       judges[endpoint]?.(answer)
       return answer
     } catch (failure) {
@@ -171,4 +213,5 @@ it.each([
 
   expect([...asked].sort()).toEqual(rendererApiRequestPolicy.map(one => one.endpoint).sort())
   expect([...refusals].sort()).toEqual(refused)
+  expect([...missed].sort()).toEqual(needed)
 })

@@ -69,10 +69,11 @@ export const useStockHistory = (id: string, enabled: boolean) => {
       }),
     initialPageParam: 1,
     // An empty page ends the history, whatever the total promises.
-    getNextPageParam: (last, pages) =>
-      last.records.length === 0 || mergedById(pages).size >= last.total ? undefined : last.page + 1,
+    getNextPageParam: (last, pages, page) =>
+      last.records.length === 0 || mergedById(pages).size >= (last.total ?? 0) ? undefined : (last.page ?? page) + 1,
     enabled,
   })
   const pages = query.data?.pages ?? []
-  return { query, movements: [...mergedById(pages).values()], total: pages.at(-1)?.total ?? 0 }
+  const movements = [...mergedById(pages).values()]
+  return { query, movements, total: pages.at(-1)?.total ?? movements.length }
 }

@@ -3,9 +3,9 @@ export const EXPORT_LIMIT = 5_000
 const PAGE_SIZE = 100
 
 interface Page {
-  total: number
-  page: number
-  pageSize: number
+  total?: number
+  page?: number
+  pageSize?: number
 }
 
 /**
@@ -32,7 +32,7 @@ export const readAllPages = async <Answer extends Page, Row>({
   do {
     const page = Math.floor(rows.size / PAGE_SIZE) + 1
     const answer = await read(page, PAGE_SIZE)
-    const { total } = answer
+    const { total = Number.NaN } = answer
     if (total > EXPORT_LIMIT) throw new Error(tooMany)
     first ??= answer
     const found = rowsOf(answer)
@@ -50,6 +50,6 @@ export const readAllPages = async <Answer extends Page, Row>({
       if (key === '' || rows.has(key)) throw new Error(incomplete)
       rows.set(key, row)
     }
-  } while (rows.size < first.total)
+  } while (rows.size < (first.total ?? 0))
   return { first, rows: [...rows.values()] }
 }

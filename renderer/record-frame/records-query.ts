@@ -28,7 +28,7 @@ interface RecordsRequest<E extends ListEndpoint> {
 export interface Records<Row extends Listed, Page = RecordPage<Row>> extends Reading {
   /** Each once, in the server's order. */
   rows: readonly Row[]
-  /** All that match; 0 until they have been counted. */
+  /** All that match, or those that are there when nobody has counted them; 0 until there is an answer. */
   total: number
   /** The first answer, for what it tells besides its rows. */
   answer?: Page
@@ -96,8 +96,8 @@ export const useEndlessRecords = <
     },
     initialPageParam: 1,
     // An empty page ends the list, whatever the total promises.
-    getNextPageParam: ({ page, pageSize, total, records }) =>
-      records.length > 0 && page * pageSize < total ? page + 1 : undefined,
+    getNextPageParam: ({ page, pageSize = request.pageSize ?? PAGE_SIZE, total = 0, records }, _, asked) =>
+      records.length > 0 && (page ?? asked) * pageSize < total ? (page ?? asked) + 1 : undefined,
   })
   const { data, error, isFetching, refetch } = query
   const list = useMemo(() => merged(data?.pages ?? [], rowsOf), [data, rowsOf])
@@ -119,7 +119,14 @@ export const useEndlessRecords = <
   }
 
   const answer = data?.pages[0]
-  return { ...useReading(query), rows: list.rows, total: answer?.total ?? 0, answer, next: query, onDraw }
+  return {
+    ...useReading(query),
+    rows: list.rows,
+    total: answer?.total ?? list.rows.length,
+    answer,
+    next: query,
+    onDraw,
+  }
 }
 
 /** One page at a time, with its number below the list. Another selection begins at its first page. */
@@ -132,7 +139,7 @@ export const useNumberedRecords = (request: RecordsRequest<'list_records'>): Rec
     placeholderData: keepPreviousData,
   })
   const { data, isPlaceholderData } = query
-  const total = data?.total ?? 0
+  const total = data?.total ?? data?.records.length ?? 0
   const count = Math.max(1, Math.ceil(total / (data?.pageSize || PAGE_SIZE)))
   // The list has become shorter than the page that is shown.
   if (data && !isPlaceholderData && current > count) turnTo(count)

@@ -10,15 +10,14 @@ const INCOMPLETE =
 const TOO_MANY = 'Report export is limited to 5,000 rows. Narrow the window or business location and try again.'
 
 /** One product may be sold by several units. No part of the key can pass for another. */
-const keyOf = ({ itemCode, itemName, uom }: SoldProduct): string =>
-  typeof itemCode === 'string' && itemCode !== '' ? JSON.stringify([itemCode, itemName, uom]) : ''
+const keyOf = ({ itemCode, itemName, uom }: SoldProduct): string => JSON.stringify([itemCode, itemName, uom])
 
 /** The whole report, whatever page is on screen. */
 const wholeReport = async (params: ReportParams, slug: string): Promise<CsvFile> => {
   const { first, rows } = await readAllPages({
     read: (page, size) => readProductsSold(params, page, size),
     rowsOf: answer => answer.rows,
-    keyOf,
+    keyOf: row => (row.itemCode === '' ? '' : keyOf(row)),
     incomplete: INCOMPLETE,
     tooMany: TOO_MANY,
   })

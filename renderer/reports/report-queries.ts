@@ -6,7 +6,7 @@ import type { ProductsSoldReport, ReportShiftOptions, SalesPersonReport } from '
 import { type ReportParams, readBusiness } from '../shell/index.ts'
 
 export type { ProductsSoldReport, ReportParams, ReportShiftOptions, SalesPersonReport }
-export type ReportWindow = ProductsSoldReport['window']
+export type ReportWindow = NonNullable<ProductsSoldReport['window']>
 export type SoldProduct = ProductsSoldReport['rows'][number]
 export type SalesPerson = SalesPersonReport['rows'][number]
 export type ReportShift = ReportShiftOptions['shifts'][number]

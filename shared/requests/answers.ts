@@ -1,14 +1,12 @@
 // The words in which the answers of a workspace's site are described. Sites differ: a number may come as text, yes as 1,
-// a member without a value as null or not at all. What means the same is made the same; any other type is a fault.
-// Members that a description doesn't name stay as they came.
+// a member without a value as null or not at all. What means the same is made the same. What is only shown has a default,
+// and a row that can't be read costs itself only; what is sent back some day is there as it should be, or the answer is
+// refused. Members that a description doesn't name stay as they came.
 
 import { isRecord } from '../plain-checks.ts'
-import { type Members, Misfit, type Read, type RecordShape, type Shape } from './shapes.ts'
+import { fits, type Members, Misfit, type Read, type Reading, type RecordShape, type Shape } from './shapes.ts'
 
-/** The member may be missing or empty. */
-export const maybe = <T>(shape: Shape<T>): Shape<T | undefined> => ({
-  read: value => (value === undefined || value === null ? undefined : shape.read(value)),
-})
+// --- Values ---
 
 /** A name or id: without it the record is of no use. */
 export const id: Shape<string> = {
@@ -47,27 +45,63 @@ export const yes: Shape<boolean> = {
   },
 }
 
-/** A mark; no where the site leaves it out. */
-export const marked: Shape<boolean> = { read: value => maybe(yes).read(value) ?? false }
-
 /** A right. Nothing but a plain yes grants one. */
 export const granted: Shape<boolean> = { read: value => value === true }
 
 /** Whatever it is: nobody looks at it, or whoever does reads it with rules of its own. */
 export const anything: Shape<unknown> = { read: value => value }
 
+/** What is shown as it is. */
+export const cell: Shape<string | number | boolean> = {
+  read: value => (typeof value === 'number' || typeof value === 'boolean' ? value : words.read(value)),
+}
+
+// --- Absence ---
+
+/** The member may be missing or empty. To whatever takes no texts, an empty one is no value either. */
+export const maybe = <T>(shape: Shape<T>): Shape<T | undefined> => ({
+  read: (value, reading) =>
+    value === undefined || value === null || (value === '' && !fits(shape, ''))
+      ? undefined
+      : shape.read(value, reading),
+})
+
+/** A member that has a value of its own when the site gives none. */
+export const usually = <T>(shape: Shape<T>, usual: () => T): Shape<T> => {
+  const given = maybe(shape)
+  return { read: (value, reading) => given.read(value, reading) ?? usual() }
+}
+
+/** A number to be shown; 0 when there is none. */
+export const figure = usually(amount, () => 0)
+
+/** A mark; no where the site leaves it out. */
+export const marked = usually(yes, () => false)
+
+/** One of several words; nothing for one that the screens don't know. */
+export const known = <const T extends string>(...values: readonly T[]): Shape<T | undefined> => ({
+  read: value => values.find(one => one === value),
+})
+
+/** A site needn't repeat what the request named. */
+export const asAsked = <T>(key: string, shape: Shape<T>): Shape<T> => ({
+  read: (value, reading) => shape.read(value ?? reading?.asked[key], reading),
+})
+
+// --- Several values ---
+
 /** A record with at least these members. */
 export const having = <M extends Members>(members: M): RecordShape<M> => {
   const keys = Object.keys(members)
   return {
     members,
-    read(value) {
+    read(value, reading) {
       if (!isRecord(value)) throw new Misfit('a record')
       let found = value
       for (const key of keys) {
         const came = value[key]
         try {
-          const read = members[key]?.read(came)
+          const read = members[key]?.read(came, reading)
           if (read === came) continue
           // Rows come by the hundred: only one that says something in other words is copied.
           if (found === value) found = { ...value }
@@ -82,21 +116,19 @@ export const having = <M extends Members>(members: M): RecordShape<M> => {
   }
 }
 
-/** Several of them; none when the member is missing. */
-export const each = <T>(one: Shape<T>): Shape<T[]> => ({
-  read(value) {
-    if (value === undefined || value === null) return []
-    return listOf(one).read(value)
-  },
-})
+/** The same for members that all have a default: the record itself may be missing. */
+export const block = <M extends Members>(members: M): Shape<Read<M>> => {
+  const shape = having(members)
+  return usually(shape, () => shape.read({}))
+}
 
-/** The list that the answer is about: it can't be missing. */
+/** A list that is sent back some day: a row that was left out would be deleted by it. */
 export const listOf = <T>(one: Shape<T>): Shape<T[]> => ({
-  read(value) {
+  read(value, reading) {
     if (!Array.isArray(value)) throw new Misfit('a list')
     return value.map((item, place) => {
       try {
-        return one.read(item)
+        return one.read(item, reading)
       } catch (failure) {
         throw Misfit.in(String(place), failure)
       }
@@ -104,27 +136,50 @@ export const listOf = <T>(one: Shape<T>): Shape<T[]> => ({
   },
 })
 
-/** Values under names that the site chooses. */
-export const named = <T>(one: Shape<T>): Shape<Record<string, T>> => ({
-  read(value) {
-    if (!isRecord(value)) throw new Misfit('a record')
-    return Object.fromEntries(
-      Object.entries(value).map(([key, item]) => {
-        try {
-          return [key, one.read(item)]
-        } catch (failure) {
-          throw Misfit.in('a member', failure)
-        }
-      }),
-    )
+/**
+ * The rows of a list that is only shown, without those that can't be read. `isShown` tells which kinds of them the
+ * screens know.
+ */
+const readRows = <T>(one: Shape<T>, isShown: (row: T) => boolean, value: unknown, reading?: Reading) => {
+  if (!Array.isArray(value)) throw new Misfit('a list')
+  const faults: unknown[] = []
+  const rows = value.flatMap((item, place) => {
+    try {
+      const row = one.read(item, reading)
+      if (isShown(row)) return [row]
+      reading?.leftOut.push(`${place}: of a known kind`)
+    } catch (failure) {
+      const fault = Misfit.in(String(place), failure)
+      if (!(fault instanceof Misfit)) throw fault
+      faults.push(fault)
+      reading?.leftOut.push(fault.message)
+    }
+    return []
+  })
+  return { rows, faults }
+}
+
+const everyKind = () => true
+
+/** Several of them to be shown; none when the member is missing. */
+export const each = <T>(one: Shape<T>, isShown: (row: T) => boolean = everyKind): Shape<T[]> =>
+  usually({ read: (value, reading) => readRows(one, isShown, value, reading).rows }, () => [])
+
+/** The rows that an answer is about: they can't be missing. */
+export const rowsOf = <T>(one: Shape<T>, isShown: (row: T) => boolean = everyKind): Shape<T[]> => ({
+  read(value, reading) {
+    const { rows, faults } = readRows(one, isShown, value, reading)
+    // Several, and none that could be read: to show an empty list would be a lie.
+    if (rows.length === 0 && faults.length > 1) throw faults[0]
+    return rows
   },
 })
 
-/** A cell: what is shown as it is. */
-export const cell: Shape<string | number> = {
-  read(value) {
-    if (typeof value === 'number') return value
-    if (typeof value === 'boolean') return value ? 1 : 0
-    return words.read(value)
+/** Values under names that the site chooses, without those that can't be shown. */
+export const named = <T>(one: Shape<T>): Shape<Record<string, T>> => ({
+  read(value, reading) {
+    if (!isRecord(value)) throw new Misfit('a record')
+    const entry: Shape<[string, T]> = { read: ([name, cell]: [string, unknown]) => [name, one.read(cell)] }
+    return Object.fromEntries(readRows(entry, everyKind, Object.entries(value), reading).rows)
   },
-}
+})

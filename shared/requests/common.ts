@@ -2,7 +2,7 @@
 
 import { contactKinds } from '../contact-access.ts'
 import { datePresets } from '../date-presets.ts'
-import { amount, having, id, listOf, yes } from './answers.ts'
+import { amount, block, granted, having, id, maybe, rowsOf, words, yes } from './answers.ts'
 import { isWithinTwoYears } from './periods.ts'
 import {
   absent,
@@ -43,11 +43,12 @@ export const pageSize = wholeNumber(100)
 export const paging = { page: wholeNumber(100_000), page_size: pageSize }
 export const reportPaging = { page: wholeNumber(10_000), page_size: pageSize }
 
-/** One page of a list. */
-export const pageOf = <Row>(row: Shape<Row>) =>
-  having({ records: listOf(row), total: amount, page: amount, pageSize: amount })
+/** One page of a list; a site may leave out which one it is, and how many rows there are. */
+export const counted = { total: maybe(amount), page: maybe(amount), pageSize: maybe(amount) }
+export const pageOf = <Row>(row: Shape<Row>, isShown?: (row: Row) => boolean) =>
+  having({ records: rowsOf(row, isShown), ...counted })
 
-export const archiving = having({ canArchive: yes, canRestore: yes })
+export const archiving = having({ canArchive: granted, canRestore: granted })
 
 // --- Periods ---
 
@@ -69,4 +70,5 @@ export const filters = { ...scope, customer: optional(name), shift_id: optional(
 // --- Answers of a change ---
 
 export const saved = having({ id })
-export const archived = having({ id, archived: yes })
+/** Whoever asked judges whether it confirms the change. */
+export const archived = block({ id: words, archived: maybe(yes) })

@@ -1,6 +1,6 @@
 import { contactKinds } from '../contact-access.ts'
 import type { ContactPage, ContactSummary } from '../records.ts'
-import { amount, anything, each, granted, having, id, maybe, words, yes } from './answers.ts'
+import { anything, asAsked, each, figure, granted, having, id, maybe, words, yes } from './answers.ts'
 import { archived, archiving, kind, name, pageOf, paging, saved, search } from './common.ts'
 import { flag, jsonLength, type Of, oneOf, optional, record, type Shape, textOrEmpty, where } from './shapes.ts'
 
@@ -37,18 +37,20 @@ const savedContact = where(
 
 // --- Answers ---
 
+const askedKind = asAsked('kind', oneOf(...contactKinds))
+
 const contactSummary: Shape<ContactSummary> = having({
   id,
-  kind: oneOf(...contactKinds),
+  kind: askedKind,
   name: words,
   email: maybe(words),
   phone: maybe(words),
   address: maybe(words),
   taxId: maybe(words),
-  balance: amount,
+  balance: figure,
   currency: words,
   image: maybe(words),
-  disabled: yes,
+  disabled: maybe(yes),
   archived: maybe(yes),
   actions: maybe(archiving),
 })
@@ -56,7 +58,6 @@ const contactSummary: Shape<ContactSummary> = having({
 const contactPage: Shape<ContactPage> = having({
   ...pageOf(contactSummary).members,
   currency: words,
-  kind: maybe(oneOf(...contactKinds)),
 })
 
 /** What a new contact may consist of, and the choices for both kinds. */
@@ -87,7 +88,7 @@ const texts = Object.fromEntries(Object.keys(contactFields).map(field => [field,
 const form = having({
   ...texts,
   name: id,
-  kind: oneOf(...contactKinds),
+  kind: askedKind,
   actions: maybe(
     having({
       canEdit: granted,

@@ -1,36 +1,39 @@
 import type { DashboardSnapshot, DashboardTransaction } from '../dashboard.ts'
-import { amount, anything, having, id, listOf, maybe, words } from './answers.ts'
+import { amount, anything, block, each, figure, having, id, maybe, words } from './answers.ts'
 import { filters, inPeriod, pageOf, reportPaging, scope, shiftId } from './common.ts'
-import { oneOf, optional, record, type Shape } from './shapes.ts'
+import { optional, record, type Shape } from './shapes.ts'
 
 /** The dashboard's own filters, which name the shift differently. */
 export const dashboardFilters = inPeriod({ ...scope, customer: filters.customer, shift: optional(shiftId) })
 
+const types: readonly string[] = ['sale', 'purchase', 'payment', 'expense'] satisfies DashboardTransaction['type'][]
+/** What the screens have a page for. */
+const isShown = ({ type }: DashboardTransaction) => types.includes(type)
 const transaction: Shape<DashboardTransaction> = having({
   id,
-  type: oneOf('sale', 'purchase', 'payment', 'expense'),
+  type: words as Shape<DashboardTransaction['type']>,
   party: words,
   date: words,
   status: words,
-  amount,
+  amount: figure,
   currency: words,
 })
 
-const metric = having({ value: amount, previous: maybe(amount), changePercent: maybe(amount) })
+const metric = block({ value: figure, previous: maybe(amount), changePercent: maybe(amount) })
 const invoiced = {
   total: metric,
-  paid: maybe(amount),
-  unpaid: maybe(amount),
-  overdue: maybe(amount),
-  notYetDue: maybe(amount),
-  outstanding: maybe(amount),
+  paid: figure,
+  unpaid: figure,
+  overdue: figure,
+  notYetDue: figure,
+  outstanding: figure,
   dueToday: maybe(amount),
 }
-const ranking = listOf(
+const ranking = each(
   having({
     id: words,
     name: words,
-    value: amount,
+    value: figure,
     subtitle: maybe(words),
     formattedValue: maybe(words),
     image: maybe(words),
@@ -41,41 +44,39 @@ const ranking = listOf(
 const snapshot = having({
   currency: words,
   cashflow: having({
-    currentBalance: maybe(amount),
+    currentBalance: figure,
     bankBalance: maybe(amount),
     cashBalance: maybe(amount),
     moneyIn: metric,
     moneyOut: metric,
-    points: listOf(having({ label: words, moneyIn: amount, moneyOut: amount, cashBalance: maybe(amount) })),
+    points: each(having({ label: words, moneyIn: figure, moneyOut: figure, cashBalance: maybe(amount) })),
   }),
   invoices: having(invoiced),
   expenses: having({ total: metric, paid: maybe(amount), unpaid: maybe(amount) }),
   profit: having({
-    revenue: maybe(amount),
-    cogs: maybe(amount),
-    grossProfit: maybe(amount),
-    netProfit: maybe(amount),
-    points: maybe(listOf(having({ label: words, revenue: maybe(amount), grossProfit: amount, netProfit: amount }))),
+    revenue: figure,
+    cogs: figure,
+    grossProfit: figure,
+    netProfit: figure,
+    points: maybe(each(having({ label: words, revenue: maybe(amount), grossProfit: figure, netProfit: figure }))),
   }),
-  purchases: maybe(having({ ...invoiced, points: maybe(listOf(having({ label: words, value: amount }))) })),
+  purchases: maybe(having({ ...invoiced, points: maybe(each(having({ label: words, value: figure }))) })),
   stock: having({
-    totalItems: maybe(amount),
-    lowStock: maybe(amount),
-    outOfStock: maybe(amount),
-    alerts: listOf(
-      having({ itemCode: words, itemName: words, quantity: amount, reorderLevel: maybe(amount), uom: words }),
-    ),
+    totalItems: figure,
+    lowStock: figure,
+    outOfStock: figure,
+    alerts: each(having({ itemCode: words, itemName: words, quantity: figure, reorderLevel: figure, uom: words })),
   }),
   trendingProducts: ranking,
   mostPurchased: maybe(ranking),
   topCustomers: ranking,
   topSuppliers: ranking,
-  recentTransactions: listOf(transaction),
+  recentTransactions: each(transaction, isShown),
 })
 
 export const dashboardRequests = {
   // Whatever the site doesn't switch off counts as on: there is no wrong answer.
   capabilities: { asks: record({}), gives: anything },
   dashboard: { asks: inPeriod(filters), gives: snapshot as Shape<unknown> as Shape<DashboardSnapshot> },
-  dashboard_activity: { asks: inPeriod({ ...filters, ...reportPaging }), gives: pageOf(transaction) },
+  dashboard_activity: { asks: inPeriod({ ...filters, ...reportPaging }), gives: pageOf(transaction, isShown) },
 }

@@ -1,4 +1,17 @@
-import { amount, anything, each, granted, having, id, listOf, marked, maybe, words } from './answers.ts'
+import {
+  amount,
+  anything,
+  each,
+  figure,
+  granted,
+  having,
+  id,
+  listOf,
+  marked,
+  maybe,
+  usually,
+  words,
+} from './answers.ts'
 import { modified, name, saved, submit } from './common.ts'
 import { isWithinTwoYears } from './periods.ts'
 import {
@@ -96,9 +109,8 @@ const product = {
   itemName: words,
   itemGroup: words,
   stockUom: words,
-  availableQty: amount,
-  /** The first is the usual one, each with its price. */
-  units: each(having({ uom: words, conversionFactor: amount, rate: amount })),
+  /** The first is the usual one. Not each has a price. */
+  units: each(having({ uom: id, conversionFactor: usually(amount, () => 1), rate: maybe(amount) })),
   description: maybe(words),
 }
 const productOption = having(product)
@@ -110,8 +122,8 @@ const options = having({
   currency: words,
   canCreate: granted,
   warehouses: each(having({ name: id, company: words, locationId: maybe(amount) })),
-  taxTemplates: each(having({ name: id, title: words, isDefault: marked, estimatedRate: amount })),
-  customers: each(customer),
+  taxTemplates: each(having({ name: id, title: words, isDefault: marked, estimatedRate: figure })),
+  customers: each(having({ ...customer.members, name: id })),
   items: each(productOption),
 })
 export type InvoiceOptions = Of<typeof options>

@@ -1,6 +1,21 @@
 import { allDifferent } from '../plain-checks.ts'
 import type { StockMovementRow } from '../records.ts'
-import { amount, anything, each, granted, having, id, marked, maybe, words, yes } from './answers.ts'
+import {
+  amount,
+  anything,
+  each,
+  figure,
+  granted,
+  having,
+  id,
+  known,
+  listOf,
+  marked,
+  maybe,
+  usually,
+  words,
+  yes,
+} from './answers.ts'
 import { archived, name, pageOf, paging, saved, scope } from './common.ts'
 import { productImage } from './product-image.ts'
 import {
@@ -160,7 +175,7 @@ const options = having({
 })
 export type ProductComposerOptions = Of<typeof options>
 
-const price: Shape<number | ''> = { read: value => (value === '' ? '' : amount.read(value)) }
+const price = usually<number | ''>(amount, () => '')
 
 /** One product with what this account may read and write of it. Any value may be missing. */
 const form = having({
@@ -173,10 +188,10 @@ const form = having({
   stockUom: maybe(words),
   description: maybe(words),
   /** A variable product has variants; each of them is a product of its own. */
-  productType: maybe(oneOf('single', 'variable', 'variant')),
+  productType: known('single', 'variable', 'variant'),
   /** Of a variant: the product that it belongs to. */
   variantOf: maybe(words),
-  variantAttributes: maybe(each(having({ attribute: words, values: each(words) }))),
+  variantAttributes: maybe(listOf(having({ attribute: words, values: listOf(words) }))),
   variants: maybe(
     each(
       having({
@@ -194,7 +209,7 @@ const form = having({
   disabled: maybe(yes),
   weightPerUnit: maybe(price),
   weightUom: maybe(words),
-  units: maybe(each(having({ clientKey: maybe(words), uom: words, conversionFactor: price }))),
+  units: maybe(listOf(having({ clientKey: maybe(words), uom: words, conversionFactor: price }))),
   sellingPrice: maybe(price),
   buyingPrice: maybe(price),
   company: maybe(words),
@@ -202,7 +217,7 @@ const form = having({
     each(
       having({
         warehouse: words,
-        quantity: amount,
+        quantity: figure,
         reservedQuantity: maybe(amount),
         projectedQuantity: maybe(amount),
       }),
@@ -227,9 +242,9 @@ const movement: Shape<StockMovementRow> = having({
   time: words,
   voucherType: words,
   voucherNo: words,
-  quantity: amount,
-  balance: amount,
-  valuationRate: amount,
+  quantity: figure,
+  balance: figure,
+  valuationRate: figure,
   warehouse: words,
 })
 

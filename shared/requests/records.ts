@@ -7,7 +7,23 @@ import type {
   RecordField,
   RecordSummary,
 } from '../records.ts'
-import { amount, anything, cell, each, granted, having, id, listOf, maybe, named, words, yes } from './answers.ts'
+import {
+  amount,
+  anything,
+  asAsked,
+  block,
+  cell,
+  each,
+  figure,
+  granted,
+  having,
+  id,
+  maybe,
+  named,
+  rowsOf,
+  words,
+  yes,
+} from './answers.ts'
 import {
   archiving,
   filters,
@@ -56,7 +72,13 @@ const domains = ['contacts', 'inventory', 'sales', 'purchases', 'expenses', 'wal
 
 // --- Answers ---
 
-const domain = oneOf(...domains)
+/** A mark among them is a number. */
+const plainCell: Shape<string | number> = {
+  read(value) {
+    const read = cell.read(value)
+    return typeof read === 'boolean' ? Number(read) : read
+  },
+}
 
 const summary: Shape<RecordSummary> = having({
   id,
@@ -69,13 +91,17 @@ const summary: Shape<RecordSummary> = having({
   archived: maybe(yes),
   actions: maybe(archiving),
   currency: maybe(words),
-  metadata: maybe(named(cell)),
+  metadata: maybe(named(plainCell)),
   image: maybe(words),
 })
 
-const found: Shape<GlobalSearchResult> = having({ id, domain, doctype: words, title: words, subtitle: words })
-
-const value: Shape<RecordField['value']> = { read: given => (typeof given === 'boolean' ? given : cell.read(given)) }
+const found: Shape<GlobalSearchResult> = having({
+  id,
+  domain: words,
+  doctype: words,
+  title: words,
+  subtitle: words,
+})
 
 const types = ['Date', 'Currency', 'Float', 'Int', 'Check'] as const
 /** A type that the screens don't know is shown as it is. */
@@ -83,46 +109,45 @@ const type: Shape<RecordField['type']> = { read: given => types.find(known => kn
 
 const detail: Shape<RecordDetail> = having({
   id,
-  domain,
+  domain: asAsked('domain', words),
   doctype: words,
   title: words,
   status: words,
   docstatus: maybe(amount),
   currency: words,
-  fields: listOf(
+  fields: each(
     having({
       field: words,
       label: words,
-      value,
+      value: cell,
       type,
       currency: maybe(words),
     }),
   ),
   lineItems: each(named(cell)),
-  metadata: maybe(named(anything)),
-  actions: having({
+  actions: block({
     canEdit: granted,
     canDelete: granted,
     canSubmit: granted,
     canPrint: granted,
-    canEmail: maybe(yes),
-    canWhatsApp: maybe(yes),
-    canRecordPayment: maybe(yes),
-    canArchive: maybe(yes),
-    canRestore: maybe(yes),
+    canEmail: maybe(granted),
+    canWhatsApp: maybe(granted),
+    canRecordPayment: maybe(granted),
+    canArchive: maybe(granted),
+    canRestore: maybe(granted),
   }),
 })
 
 const purchaseSummary: Shape<PurchaseInvoiceSummary> = having({
   currency: words,
-  paid: amount,
-  due: amount,
-  overdue: amount,
-  total: amount,
+  paid: figure,
+  due: figure,
+  overdue: figure,
+  total: figure,
 })
 
 export const recordRequests = {
-  global_search: { asks: record({ query: searched }), gives: listOf(found) },
+  global_search: { asks: record({ query: searched }), gives: rowsOf(found) },
   list_records: { asks: listed, gives: pageOf(summary) },
   purchase_invoice_summary: { asks: inPeriod(filters), gives: purchaseSummary },
   record_detail: {

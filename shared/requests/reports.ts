@@ -1,5 +1,5 @@
-import { amount, each, having, id, listOf, marked, maybe, words } from './answers.ts'
-import { inPeriod, name, noDates, reportPaging } from './common.ts'
+import { anything, block, each, figure, having, id, marked, maybe, rowsOf, words } from './answers.ts'
+import { counted, inPeriod, name, noDates, reportPaging } from './common.ts'
 import { absent, either, isoDate, type Members, type Of, oneOf, optional, record, type Shape } from './shapes.ts'
 
 /** A sales report covers either a period or one shift of one day. */
@@ -17,41 +17,41 @@ type ReportWindow =
   { mode: 'shift'; shift: string; start: string; end: string } | { mode: 'range'; from: string; to: string }
 
 const shiftWindow = having({ mode: oneOf('shift'), shift: words, start: words, end: words })
-const rangeWindow = having({ mode: oneOf('range'), from: words, to: words })
+/** Whatever is no shift covers days. */
+const rangeWindow = having({ mode: { read: () => 'range' as const }, from: words, to: words })
 const window: Shape<ReportWindow> = {
-  read: value => (having({ mode: words }).read(value).mode === 'shift' ? shiftWindow : rangeWindow).read(value),
+  read: value => (having({ mode: anything }).read(value).mode === 'shift' ? shiftWindow : rangeWindow).read(value),
 }
 
 /** `untimedInvoices`: how many had no time of their own. */
-const common = { currency: words, window, untimedInvoices: amount }
+const common = { currency: words, window: maybe(window), untimedInvoices: figure }
 
 const productsSold = having({
   ...common,
-  rows: listOf(having({ itemCode: id, itemName: words, uom: words, qtySold: amount, revenue: amount })),
+  /** Not all that is sold has a code. */
+  rows: rowsOf(having({ itemCode: words, itemName: words, uom: words, qtySold: figure, revenue: figure })),
   /** Of the whole window, as `totals` too. */
-  total: amount,
-  page: amount,
-  pageSize: amount,
-  totals: having({ distinctItems: amount, qtySold: amount, revenue: amount }),
+  ...counted,
+  totals: block({ distinctItems: figure, qtySold: figure, revenue: figure }),
 })
 export type ProductsSoldReport = Of<typeof productsSold>
 
 const salesPeople = having({
   ...common,
-  rows: listOf(
+  rows: rowsOf(
     having({
-      rank: amount,
+      rank: figure,
       personId: words,
       personName: words,
       /** "owner": nobody was named on the invoices, so they count for whoever recorded them. */
       source: words,
-      totalSales: amount,
-      totalAmount: amount,
-      avgSale: amount,
-      sharePercent: amount,
+      totalSales: figure,
+      totalAmount: figure,
+      avgSale: figure,
+      sharePercent: figure,
     }),
   ),
-  totals: having({ people: amount, totalSales: amount, totalAmount: amount }),
+  totals: block({ people: figure, totalSales: figure, totalAmount: figure }),
 })
 export type SalesPersonReport = Of<typeof salesPeople>
 

@@ -11,9 +11,17 @@ import {
   isRecord,
 } from '../plain-checks.ts'
 
+/** What a whole answer is read with. */
+export interface Reading {
+  /** What the request named. */
+  readonly asked: Readonly<Record<string, unknown>>
+  /** The rules that kept rows out. */
+  readonly leftOut: string[]
+}
+
 export interface Shape<T = unknown> {
   /** The value as T. Fails with a `Misfit`. */
-  read(value: unknown): T
+  read(value: unknown, reading?: Reading): T
 }
 
 export type Of<S> = S extends Shape<infer T> ? T : never

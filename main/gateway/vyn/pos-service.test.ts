@@ -17,7 +17,7 @@ const owner = await localPos(API, 'mara', services.password)
 const pages = async <Row = RecordSummary>(endpoint: string, values: Record<string, unknown>): Promise<Row[]> => {
   const rows: Row[] = []
   for (let page = 1; ; page++) {
-    const { records, total }: RecordPage<Row> = await owner.ask(endpoint, { ...values, page, page_size: 100 })
+    const { records, total = 0 }: RecordPage<Row> = await owner.ask(endpoint, { ...values, page, page_size: 100 })
     rows.push(...records)
     if (rows.length >= total || records.length === 0) return rows
   }

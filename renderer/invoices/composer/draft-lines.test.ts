@@ -16,7 +16,6 @@ const tray: ProductOption = {
   itemName: 'Cable tray',
   itemGroup: '',
   stockUom: 'Nos',
-  availableQty: 4,
   units: [
     { uom: 'Nos', conversionFactor: 1, rate: 18.2 },
     { uom: 'Box', conversionFactor: 10, rate: 182 },

@@ -69,6 +69,9 @@ const widths = (lines: readonly InvoiceDraftLine[], currency: string) => {
   } as CSSProperties
 }
 
+const priceOf = ({ units: [usual] }: ProductOption, currency: string) =>
+  usual && usual.rate === undefined ? '—' : formatDocumentMoney(usual?.rate ?? 0, currency)
+
 const estimateOf = (line: InvoiceDraftLine, currency: string) => formatDocumentMoney(lineEstimate(line), currency)
 
 /** What is sold, and below it the search that adds more. */
@@ -134,7 +137,7 @@ export const LinesCard = ({
             row={product => ({
               title: product.itemName,
               detail: productNote(product, product.stockUom),
-              end: <Money>{formatDocumentMoney(product.units[0]?.rate ?? 0, currency)}</Money>,
+              end: <Money>{priceOf(product, currency)}</Money>,
             })}
             emptyText="No matching products found."
             waiting={waiting}
