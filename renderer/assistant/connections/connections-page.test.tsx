@@ -121,6 +121,18 @@ describe('the page', () => {
     await waitFor(() => expect(rows()).toHaveLength(1))
   })
 
+  it.each([
+    ['a POS', vynSession(), 'google', 'You can connect it again at any time.'],
+    ['a workspace', erpnextSession(), 'google', 'It can’t be connected again from here.'],
+    ['a workspace', erpnextSession(), 'harbour', 'You can connect it again at any time.'],
+    ['a POS', vynSession(), 'chat', 'It can’t be connected again from here.'],
+  ])('of %s tells whether an account can come back before it goes (%#)', async (_, session, provider, told) => {
+    vynAi.connections.mockResolvedValue({ providers, connections: [account(1, 'active', provider)] })
+    await open(session)
+    fireEvent.click(screen.getByRole('button', { name: 'Disconnect 1@north.test' }))
+    expect(screen.getByRole('alertdialog').textContent).toContain(`Vyn forgets its sign-in. ${told}`)
+  })
+
   it('of a workspace offers no mail providers, and tells why there are no mailboxes', async () => {
     vynAi.connections.mockResolvedValue({ providers, connections: [account(1, 'active', 'harbour')] })
     await open(erpnextSession())

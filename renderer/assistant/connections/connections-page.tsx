@@ -129,6 +129,9 @@ export const VynAiConnectionsPage = () => {
     .map(category => ({ category, offered: providers.filter(one => one.category === category) }))
     .filter(({ offered }) => offered.length > 0)
 
+  const isOffered = ({ provider }: VynAiConnection) =>
+    groups.some(({ offered }) => offered.some(one => one.provider === provider && one.available))
+
   return (
     <div className={styles.page}>
       <BackBar label="Connections" to="/settings" back="Settings">
@@ -238,7 +241,11 @@ export const VynAiConnectionsPage = () => {
         <VynAiConfirmDialog
           danger
           title={`Disconnect ${disconnecting.account_email}?`}
-          description="Vyn AI will no longer be able to read email from this account, and Vyn forgets its sign-in. You can connect it again at any time."
+          description={`Vyn AI will no longer be able to read email from this account, and Vyn forgets its sign-in. ${
+            isOffered(disconnecting)
+              ? 'You can connect it again at any time.'
+              : 'It can’t be connected again from here.'
+          }`}
           confirmLabel="Disconnect"
           onCancel={() => setDisconnecting(null)}
           onConfirm={() => disconnect(disconnecting)}
