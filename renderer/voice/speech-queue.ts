@@ -21,6 +21,7 @@ interface Utterance {
 
 interface Entry {
   text: string
+  onSound: () => void
   settle: (isSaid: boolean) => void
 }
 
@@ -37,12 +38,15 @@ export class SpeechQueue {
 
   constructor(private readonly options: SpeechQueueOptions) {}
 
-  /** Resolves once the text was said or stopped; false when nothing, or not all of it, could be synthesized. */
-  speak(text: string): Promise<boolean> {
+  /**
+   * Resolves once the text was said or stopped; false when nothing, or not all of it, could be synthesized. `onSound`
+   * is called as each piece of it begins to sound.
+   */
+  speak(text: string, onSound: () => void = () => undefined): Promise<boolean> {
     const spoken = text.replace(/\s+/g, ' ').trim()
     if (spoken === '') return Promise.resolve(false)
     return new Promise(settle => {
-      this.waiting.push({ text: spoken, settle })
+      this.waiting.push({ text: spoken, onSound, settle })
       void this.next()
     })
   }
@@ -64,13 +68,13 @@ export class SpeechQueue {
     const utteranceId = `utterance-${Date.now().toString(36)}-${++utterances}`
     const utterance: Utterance = { utteranceId, playback: null }
     this.current = utterance
-    entry.settle(await this.say(entry.text, utterance))
+    entry.settle(await this.say(entry, utterance))
     if (this.current === utterance) this.current = null
     await this.next()
   }
 
   /** Whether all that was asked for could be synthesized. */
-  private async say(text: string, utterance: Utterance): Promise<boolean> {
+  private async say({ text, onSound }: Entry, utterance: Utterance): Promise<boolean> {
     const { voice, player, volume, voiceId, onError } = this.options
     const { utteranceId } = utterance
     const chosen = voiceId()
@@ -91,7 +95,10 @@ export class SpeechQueue {
         if (this.current !== utterance) break
         const next = others.shift()
         coming = next === undefined ? null : synthesize(next)
-        if (samples.length > 0) utterance.playback = player.playSamples(samples, sampleRate, volume())
+        if (samples.length > 0) {
+          utterance.playback = player.playSamples(samples, sampleRate, volume())
+          onSound()
+        }
         await utterance.playback?.finished
       }
     } catch (failure) {

@@ -16,7 +16,7 @@ const create = ({ models = ready as object } = {}) => {
     jobs: [],
     error: '',
   }))
-  const said: { text: string; end: (isSaid?: boolean) => void }[] = []
+  const said: { text: string; sound: () => void; end: (isSaid?: boolean) => void }[] = []
   const waiting = new Set<() => void>()
   const requestSpeech = vi.fn(async (): Promise<VynAiSpeechReceipt> => ({ job: job(3) }))
   const messages = vi.fn(async (_input: object) => ({ messages: [{ id: 7 }] as object[] }))
@@ -33,10 +33,10 @@ const create = ({ models = ready as object } = {}) => {
     service: { requestSpeech, messages: messages as never },
     voice: { get: () => ({ models }) as never, refreshModels: vi.fn(), stopNote: vi.fn() },
     queue: {
-      speak: text =>
+      speak: (text, onSound = () => undefined) =>
         new Promise(resolve => {
           const end = (isSaid = true) => resolve(isSaid)
-          said.push({ text, end })
+          said.push({ text, sound: onSound, end })
           waiting.add(() => end(false))
         }),
       stop() {
@@ -73,6 +73,31 @@ it('reads a reply piece by piece, and stops with the same button', async () => {
   await quiet()
   expect(texts()).toEqual(['First.', 'Second.', 'First.', 'First.', 'Short.'])
   expect(readAloud.get().reading).toMatchObject({ messageId: 7, mode: 'summary', total: 2 })
+})
+
+it('loads until something is heard, and says that it stopped when nothing was', async () => {
+  const { readAloud, said, clock, leave } = create()
+  const full = { messageId: 7, mode: 'full' }
+  void readAloud.read(message, 'full')
+  expect(readAloud.get()).toMatchObject({ loading: full, stopped: null })
+  await quiet()
+  await readAloud.read(message, 'full')
+  expect(readAloud.get()).toMatchObject({ loading: null, stopped: full, reading: null })
+  await clock.pass(2_000)
+  expect(readAloud.get().stopped).toBeNull()
+
+  void readAloud.read(message, 'full')
+  await quiet()
+  said[1]?.sound()
+  expect(readAloud.get()).toMatchObject({ loading: null, reading: full })
+  // Silence says enough.
+  await readAloud.read(message, 'full')
+  expect(readAloud.get().stopped).toBeNull()
+
+  void readAloud.read(message, 'full')
+  await readAloud.read(message, 'full')
+  leave()
+  expect(clock.waits).toEqual([])
 })
 
 it('opens the voice settings when there is no voice yet', async () => {

@@ -12,11 +12,20 @@ import { pollSummary } from './summary-poll.ts'
 /** The reply itself, or the short form that the service writes to be heard. */
 export type ReadingMode = 'full' | 'summary'
 
+interface Wish {
+  messageId: number
+  mode: ReadingMode
+}
+
 export interface ReadingState {
   /** What is read, and how far: the piece, counted from 1, of all pieces. */
   reading: { messageId: number; mode: ReadingMode; chunk: number; total: number } | null
   /** The message whose summary is being written. */
   preparingSpeech: number | null
+  /** What was asked for while nothing of it is heard. */
+  loading: Wish | null
+  /** What was stopped before anything was heard: for a moment, since no silence tells of it. */
+  stopped: Wish | null
   voiceSettingsOpen: boolean
 }
 
@@ -32,7 +41,8 @@ interface ReadAloudOptions {
 
 type Speakable = Pick<VynAiMessage, 'id' | 'body' | 'speech'>
 
-const silence = { reading: null, preparingSpeech: null }
+const silence = { reading: null, preparingSpeech: null, loading: null, stopped: null }
+const STOPPED_MS = 2_000
 
 export const summaryChunks = (summary: string): string[] => summary.split(/\n\s*\n/).flatMap(splitSpeechChunks)
 
@@ -41,8 +51,9 @@ export class ReadAloud {
   private readonly store = createStore<ReadingState>(() => ({ ...silence, voiceSettingsOpen: false }))
   /** Another number with every start and stop: a reading goes on only while it is its own. */
   private token = 0
-  private intent: { messageId: number; mode: ReadingMode } | null = null
+  private intent: Wish | null = null
   private stopPoll: Stop | null = null
+  private forgetStopped: Stop = () => undefined
 
   constructor(private readonly options: ReadAloudOptions) {}
 
@@ -72,19 +83,31 @@ export class ReadAloud {
     this.options.queue.stop()
     this.stopPoll?.()
     this.stopPoll = null
+    this.forgetStopped()
     this.store.setState(silence)
+  }
+
+  private tellStopped(stopped: Wish): void {
+    const { clock = pageClock } = this.options
+    this.store.setState({ stopped })
+    this.forgetStopped = clock.after(STOPPED_MS, () => this.store.setState({ stopped: null }))
   }
 
   /** Resolves when the reading has ended, or waits for its summary. */
   async read(message: Speakable, mode: ReadingMode): Promise<void> {
     const { conversation, voice, player } = this.options
     const isSame = this.intent?.messageId === message.id && this.intent.mode === mode
+    const { loading } = this.get()
     this.stop()
-    if (isSame) return
+    if (isSame) {
+      if (loading) this.tellStopped(loading)
+      return
+    }
     voice.stopNote()
     // Ready by the time that there is something to hear.
     if (player.available()) player.audioContext()
     this.intent = { messageId: message.id, mode }
+    this.store.setState({ loading: this.intent })
     const { token } = this
     const isOwned = () => this.token === token
 
@@ -109,14 +132,17 @@ export class ReadAloud {
 
   private async speak(messageId: number, chunks: readonly string[], mode: ReadingMode): Promise<void> {
     const token = ++this.token
+    const onSound = () => {
+      if (this.token === token) this.store.setState({ loading: null })
+    }
     for (const [at, text] of chunks.entries()) {
       this.store.setState({ reading: { messageId, mode, chunk: at + 1, total: chunks.length } })
-      const spoken = await this.options.queue.speak(text)
+      const spoken = await this.options.queue.speak(text, onSound)
       if (this.token !== token) return
       if (!spoken) break
     }
     this.intent = null
-    this.store.setState({ reading: null })
+    this.store.setState({ reading: null, loading: null })
   }
 
   private speakSummary(messageId: number, { summary }: VynAiSpeech): Promise<void> {

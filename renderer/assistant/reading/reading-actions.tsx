@@ -13,28 +13,48 @@ const useProgress = (page: PageVoice, messageId: number, mode: ReadingMode) =>
     return reading.total > 1 ? `${reading.chunk}/${reading.total}` : ''
   })
 
+const LOADING = 'Loading the voice…'
+
+/** What there is to say while nothing is heard. */
+const useNote = (page: PageVoice, messageId: number, mode: ReadingMode) =>
+  useReading(page, ({ loading, stopped }) => {
+    const isMeant = (wish: typeof loading) => wish?.messageId === messageId && wish.mode === mode
+    return isMeant(loading) ? LOADING : isMeant(stopped) ? 'Stopped' : ''
+  })
+
 const Progress = ({ children }: { children: string }) => <span aria-live="polite">{children}</span>
+
+/** Stands there also when empty: only then is it read out when it speaks. */
+const Words = ({ note, children }: { note: string; children: string }) => (
+  <span>
+    <span aria-live="polite">{note}</span>
+    {note === '' && children}
+  </span>
+)
 
 const Actions = ({ page, message }: { page: PageVoice; message: VynAiMessage }) => {
   const full = useProgress(page, message.id, 'full')
   const summary = useProgress(page, message.id, 'summary')
+  const fullNote = useNote(page, message.id, 'full')
+  const summaryNote = useNote(page, message.id, 'summary')
   const isPreparing = useReading(page, ({ preparingSpeech }) => preparingSpeech === message.id)
   const read = (mode: ReadingMode) => void page.readAloud.read(message, mode)
-  const hasSummary = isPreparing || summary !== null
+  const hasSummary = isPreparing || summary !== null || summaryNote === LOADING
   return (
     <>
       <RowAction
         icon={full === null ? Volume2 : Square}
-        aria-pressed={full !== null}
+        busy={fullNote === LOADING}
+        aria-pressed={fullNote === LOADING || full !== null}
         title="Read the original response"
         onClick={() => read('full')}
       >
-        {full === null ? 'Read Aloud' : 'Stop reading aloud'}
-        {full && <Progress>{full}</Progress>}
+        <Words note={fullNote}>{full === null ? 'Read Aloud' : 'Stop reading aloud'}</Words>
+        {full && fullNote === '' && <Progress>{full}</Progress>}
       </RowAction>
       <RowAction
         icon={summary === null ? Text : Square}
-        busy={isPreparing}
+        busy={isPreparing || summaryNote === LOADING}
         aria-pressed={hasSummary}
         aria-label={hasSummary ? 'Stop reading summary' : 'Read Summary'}
         title="Uses extra tokens to generate a summary. A saved summary is reused."
@@ -42,8 +62,10 @@ const Actions = ({ page, message }: { page: PageVoice; message: VynAiMessage }) 
       >
         <span className={styles.summary}>
           <span>
-            {isPreparing ? 'Preparing the summary…' : summary === null ? 'Read Summary' : 'Stop reading summary'}
-            {summary && <Progress>{` ${summary}`}</Progress>}
+            <Words note={isPreparing ? 'Preparing the summary…' : summaryNote}>
+              {summary === null ? 'Read Summary' : 'Stop reading summary'}
+            </Words>
+            {summary && summaryNote === '' && <Progress>{` ${summary}`}</Progress>}
           </span>
           {/* The tooltip says it too. */}
           <small aria-hidden="true">Uses extra tokens</small>
