@@ -150,7 +150,4 @@ const entriesOf = ({ records }: RecordPage<DashboardTransaction>): ActivityEntry
   records.map(transaction => ({ id: `${transaction.type} ${transaction.id}`, transaction }))
 
 export const useActivity = (filters: WorkspaceFilters) =>
-  useEndlessRecords(
-    { queryKey: ['dashboard-activity', filters], endpoint: 'dashboard_activity', params: filterParams(filters) },
-    entriesOf,
-  )
+  useEndlessRecords({ endpoint: 'dashboard_activity', params: filterParams(filters) }, entriesOf)

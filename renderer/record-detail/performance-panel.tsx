@@ -16,10 +16,10 @@ import {
   useReading,
 } from '../kit/index.ts'
 import {
+  businessQuery,
   inventoryScopeParams,
   Link,
   pathSegment,
-  readBusiness,
   releasePurchaseAccess,
   releaseSalesAccess,
   useAppStore,
@@ -50,23 +50,15 @@ const isRange = ({ from, to }: Range): boolean => {
 
 const usePerformance = ({ domain, contactKind, id }: PerformanceTarget, range: Range | null) => {
   const filters = useAppStore(state => state.filters)
-  const { company = '', warehouse = '' } = filters
-  return useQuery({
-    queryKey: ['record-performance', domain, contactKind, id, company, warehouse, range?.from, range?.to],
-    queryFn: async () => {
-      const answer = await readBusiness('record_performance', {
-        domain,
-        name: id,
-        ...(contactKind && { contact_kind: contactKind }),
-        ...inventoryScopeParams(filters),
-        ...range,
-      })
-      return normalizeRecordPerformance(answer, {
-        type: domain === 'inventory' ? 'item' : (contactKind ?? 'customer'),
-        id,
-      })
-    },
+  const { queryKey, queryFn: read } = businessQuery(['record-performance'], 'record_performance', {
+    domain,
+    name: id,
+    ...(contactKind && { contact_kind: contactKind }),
+    ...inventoryScopeParams(filters),
+    ...range,
   })
+  const type = domain === 'inventory' ? 'item' : (contactKind ?? 'customer')
+  return useQuery({ queryKey, queryFn: async () => normalizeRecordPerformance(await read(), { type, id }) })
 }
 
 /** How one product, customer or supplier did over a period. */

@@ -5,7 +5,7 @@ import { useInfiniteQuery, useQuery } from '@tanstack/react-query'
 import type { RecordDetail, RecordPage, StockMovementRow } from '../../shared/records.ts'
 import { invoiceDraftQuery } from '../invoices/index.ts'
 import { type RecordTarget, readAgain, recordDetailQuery, useReadSinceOpened } from '../record-frame/index.ts'
-import { inventoryScopeParams, readBusiness, useAppStore } from '../shell/index.ts'
+import { businessPagesQuery, inventoryScopeParams, readBusiness, useAppStore } from '../shell/index.ts'
 
 export interface Read<Data> {
   data?: Data
@@ -56,17 +56,9 @@ const mergedById = (pages: readonly RecordPage<StockMovementRow>[]) =>
   new Map(pages.flatMap(({ records }) => records.map(one => [one.id, one] as const)))
 
 export const useStockHistory = (id: string, enabled: boolean) => {
-  const filters = useAppStore(state => state.filters)
-  const { company = '', warehouse = '' } = filters
+  const params = { name: id, ...inventoryScopeParams(useAppStore(state => state.filters)) }
   const query = useInfiniteQuery({
-    queryKey: ['product-stock-history', id, company, warehouse],
-    queryFn: ({ pageParam }) =>
-      readBusiness('product_stock_history', {
-        name: id,
-        page: pageParam,
-        page_size: MOVEMENTS_PER_PAGE,
-        ...inventoryScopeParams(filters),
-      }),
+    ...businessPagesQuery(['product-stock-history'], 'product_stock_history', params, MOVEMENTS_PER_PAGE),
     initialPageParam: 1,
     // An empty page ends the history, whatever the total promises.
     getNextPageParam: (last, pages, page) =>

@@ -8,11 +8,11 @@
 //     open: { path: one => `/projects/${pathSegment(one.id)}`, label: one => `View project ${one.id}` },
 //   }
 //
-//   const records = useNumberedRecords({ queryKey: ['module', 'projects', company, search], params: { … } })
+//   const records = useNumberedRecords({ domain: 'projects', company, search })
 //   <RecordListFrame title="Projects" table={table} records={records} texts={…} />
 //
-// - `useNumberedRecords` reads one page at a time, `useEndlessRecords` goes on as the list is scrolled. The key names
-//   everything that `params` selects by; another key begins at the first page. The hooks add page and page size.
+// - `useNumberedRecords` reads one page at a time, `useEndlessRecords` goes on as the list is scrolled. Both keep
+//   the answers under all that they ask for and begin another selection at its first page.
 // - The frame draws loading, failure, emptiness, the rows in view, the paging and the keys that move from row to row.
 // - Keep `table` outside the component, or memoise it, as long as no cell needs the component's state.
 // - Rows with buttons or links of their own set `controls`. All rows are 64 px high.

@@ -38,11 +38,11 @@ const table: RecordTable<RecordSummary> = {
 const texts = { loading: 'Loading lamps…', emptyTitle: 'No lamps', emptyText: '', allLoaded: 'All loaded' }
 
 const Endless = () => {
-  const records = useEndlessRecords({ queryKey: ['lamps'], params: { domain: 'projects' } })
+  const records = useEndlessRecords({ params: { domain: 'projects' } })
   return <RecordListFrame title="Lamps" table={table} records={records} texts={texts} />
 }
 const Numbered = ({ search }: { search: string }) => {
-  const records = useNumberedRecords({ queryKey: ['lamps', search], params: { domain: 'projects', search } })
+  const records = useNumberedRecords({ domain: 'projects', search })
   return <RecordListFrame title="Lamps" table={table} records={records} texts={texts} />
 }
 

@@ -5,7 +5,7 @@ import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import type { RecordPage, RecordSummary } from '../../shared/records.ts'
 import type { Asks, Gives } from '../../shared/requests/index.ts'
 import { type NumberedPages, type Reading, type useNextPageSentinel, usePageNumber, useReading } from '../kit/index.ts'
-import { readBusiness } from '../shell/index.ts'
+import { businessPagesQuery, businessQuery, type Unpaged } from '../shell/index.ts'
 
 const PAGE_SIZE = 20
 
@@ -14,11 +14,8 @@ export interface Listed {
 }
 
 type ListEndpoint = 'list_records' | 'contact_list' | 'dashboard_activity'
-type Unpaged<Params> = Params extends unknown ? Omit<Params, 'page' | 'page_size'> : never
 
 interface RecordsRequest<E extends ListEndpoint> {
-  /** Names what is selected, without the page. It begins as the table of cache scopes says. */
-  queryKey: readonly unknown[]
   endpoint?: E
   params: Unpaged<Asks<E>>
   pageSize?: number
@@ -39,13 +36,10 @@ export interface Records<Row extends Listed, Page = RecordPage<Row>> extends Rea
   pages?: NumberedPages
 }
 
-/** `Page` is what the endpoint gives; the two hooks below see to it. */
-const read = async <Page>(
-  { endpoint, params, pageSize = PAGE_SIZE }: RecordsRequest<ListEndpoint>,
-  page: number,
-): Promise<Page> => {
-  const asked = { ...params, page, page_size: pageSize } as Asks<ListEndpoint>
-  return (await readBusiness(endpoint ?? 'list_records', asked)) as Page
+/** As the table of cache scopes names the lists. */
+const scopeOf = ({ endpoint, params }: RecordsRequest<ListEndpoint>): string[] => {
+  if (endpoint === 'contact_list') return ['contact-list']
+  return 'domain' in params ? ['module', params.domain] : ['dashboard-activity']
 }
 
 /** A page that was left as it was when the list was read anew. */
@@ -79,6 +73,8 @@ export const useEndlessRecords = <
   rowsOf: (page: Gives<E>) => readonly Row[] = recordsOf as (page: RecordPage<unknown>) => Row[],
 ): Records<Row, Gives<E>> => {
   type Page = Gives<E>
+  const { endpoint = 'list_records' as E, params, pageSize = PAGE_SIZE } = request
+  const pages = businessPagesQuery(scopeOf(request), endpoint, params, pageSize)
   const drawn = useRef({ first: 0, last: 0 })
   const ends = useRef<readonly number[]>([])
   const isInView = (page: number) =>
@@ -87,12 +83,13 @@ export const useEndlessRecords = <
   const catchingUp = useRef(false)
 
   const query = useInfiniteQuery({
-    queryKey: request.queryKey,
+    queryKey: pages.queryKey,
     queryFn: async ({ client, queryKey, pageParam: page }): Promise<Kept<Page>> => {
       const { data, isInvalidated } = client.getQueryState<InfiniteData<Kept<Page>>>(queryKey) ?? {}
       const known = data?.pages[page - 1]
       if (known && catchingUp.current && !isInvalidated && !known.behind) return known
-      return known && page > 1 && !isInView(page) ? { ...known, behind: true } : read<Kept<Page>>(request, page)
+      if (known && page > 1 && !isInView(page)) return { ...known, behind: true }
+      return (await pages.queryFn({ pageParam: page })) as Kept<Page>
     },
     initialPageParam: 1,
     // An empty page ends the list, whatever the total promises.
@@ -130,11 +127,10 @@ export const useEndlessRecords = <
 }
 
 /** One page at a time, with its number below the list. Another selection begins at its first page. */
-export const useNumberedRecords = (request: RecordsRequest<'list_records'>): Records<RecordSummary> => {
-  const [current, turnTo] = usePageNumber(JSON.stringify(request.queryKey))
+export const useNumberedRecords = (params: Unpaged<Asks<'list_records'>>): Records<RecordSummary> => {
+  const [current, turnTo] = usePageNumber(JSON.stringify(params))
   const query = useQuery({
-    queryKey: [...request.queryKey, current],
-    queryFn: () => read<RecordPage>(request, current),
+    ...businessQuery(scopeOf({ params }), 'list_records', { ...params, page: current, page_size: PAGE_SIZE }),
     // Only for the number of pages: without it, the button that turned the page would lose the focus.
     placeholderData: keepPreviousData,
   })

@@ -4,11 +4,11 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEndlessRecords, useNumberedRecords } from '../record-frame/index.ts'
 import {
+  businessQuery,
   dashboardFiltersForBackend,
   dashboardNeedsCompany,
   filterParams,
   isVynShiftId,
-  readBusiness,
   useAppStore,
   type WorkspaceFilters,
   walletFilterParams,
@@ -21,16 +21,15 @@ export const purchaseFilters = ({ customer, shift, ...filters }: WorkspaceFilter
 
 export const useInvoices = (domain: 'sales' | 'purchases', filters: WorkspaceFilters, view: InvoiceView) =>
   useEndlessRecords({
-    queryKey: ['module', domain, filters, '', view],
     params: { domain, ...filterParams(filters), invoice_view: view },
   })
 
 /** Not asked for while amounts of several currencies would have to be added up. */
 export const useSalesSummary = (filters: WorkspaceFilters) => {
   const session = useAppStore(state => state.session)
+  const params = filterParams(dashboardFiltersForBackend(filters, session?.backend))
   return useQuery({
-    queryKey: ['sales-invoices-summary', filters],
-    queryFn: () => readBusiness('dashboard', filterParams(dashboardFiltersForBackend(filters, session?.backend))),
+    ...businessQuery(['sales-invoices-summary'], 'dashboard', params),
     enabled: !dashboardNeedsCompany(filters, session),
   })
 }
@@ -38,17 +37,12 @@ export const useSalesSummary = (filters: WorkspaceFilters) => {
 export const usePurchaseSummary = (filters: WorkspaceFilters) => {
   const session = useAppStore(state => state.session)
   return useQuery({
-    queryKey: ['purchase-invoices-summary', filters],
-    queryFn: () => readBusiness('purchase_invoice_summary', filterParams(filters)),
+    ...businessQuery(['purchase-invoices-summary'], 'purchase_invoice_summary', filterParams(filters)),
     enabled: !dashboardNeedsCompany(filters, session),
   })
 }
 
 export const usePayments = (filters: WorkspaceFilters, search: string) => {
-  const { preset, from, to, company = '', shift } = filters
-  const byShift = isVynShiftId(shift) && { shift_id: shift }
-  return useNumberedRecords({
-    queryKey: ['module', 'wallet', preset, from, to, company, shift ?? '', search],
-    params: { domain: 'wallet', ...walletFilterParams(filters), ...byShift, search },
-  })
+  const byShift = isVynShiftId(filters.shift) && { shift_id: filters.shift }
+  return useNumberedRecords({ domain: 'wallet', ...walletFilterParams(filters), ...byShift, search })
 }

@@ -8,6 +8,30 @@ import { asOwnChange } from './own-events.ts'
 export const readBusiness = async <E extends GetEndpoint>(endpoint: E, params: Asks<E>): Promise<Gives<E>> =>
   (await desktopBridge().api({ method: 'GET', path: desktopApiPath(endpoint), params: { ...params } })) as Gives<E>
 
+/** Of one page of a list, what doesn't choose the page. */
+export type Unpaged<Params> = Params extends unknown ? Omit<Params, 'page' | 'page_size'> : never
+
+/**
+ * A read for the cache, kept under all that it asks for: another selection never shows this one's answer. `scope` is how
+ * cache-scopes.ts names it.
+ */
+export const businessQuery = <E extends GetEndpoint>(scope: readonly string[], endpoint: E, params: Asks<E>) => ({
+  queryKey: [...scope, params],
+  queryFn: () => readBusiness(endpoint, params),
+})
+
+/** The same for a list whose pages stay together. */
+export const businessPagesQuery = <E extends GetEndpoint>(
+  scope: readonly string[],
+  endpoint: E,
+  params: Unpaged<Asks<E>>,
+  page_size: number,
+) => ({
+  queryKey: [...scope, params],
+  queryFn: ({ pageParam: page }: { pageParam: number }) =>
+    readBusiness(endpoint, { ...params, page, page_size } as Asks<E>),
+})
+
 const UNCONFIRMED = 'Orvanta could not confirm this change. Check your connection, then try again.'
 
 /** Waits for a change. Without an answer nobody knows whether it was made, and the failure speaks of reading. */

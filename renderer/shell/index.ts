@@ -4,7 +4,7 @@
 //   around them. scripts/check-imports.mjs holds the features' order; each imports only those before it.
 // - A page has one row in app/page-table.tsx: its path, who may open it, its component, its heading and its place in the
 //   sidebar.
-// - It reads with `readBusiness`, under keys whose beginnings cache-scopes.ts names: then it stays fresh.
+// - It reads with `businessQuery`, under a scope that cache-scopes.ts names: then it stays fresh.
 // - Ids enter paths through `pathSegment`. Whether a record's path opens for the account, `isReleaseRoute` tells.
 
 export * from './access-rules.ts'
@@ -13,7 +13,14 @@ export * from './assistant-account.ts'
 export * from './assistant-references.ts'
 export { BackBar } from './back-bar.tsx'
 export * from './business-locations.ts'
-export { confirmed, readBusiness, writeBusiness } from './business-request.ts'
+export {
+  businessPagesQuery,
+  businessQuery,
+  confirmed,
+  readBusiness,
+  type Unpaged,
+  writeBusiness,
+} from './business-request.ts'
 export { eventQueryKeys, refreshAfter } from './cache-scopes.ts'
 export { showVynAiChat, useVynAiChatRequests } from './chat-requests.ts'
 export { useDebouncedValue, useLasting } from './debounced-value.ts'

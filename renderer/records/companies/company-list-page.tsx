@@ -58,10 +58,7 @@ export const CompanyListPage = () => {
   const session = useAppStore(state => state.session)
   const [search, setSearch] = useState('')
   const settled = useDebouncedValue(search)
-  const companies = useNumberedRecords({
-    queryKey: ['module', 'settings', settled],
-    params: { domain: 'settings', search: settled },
-  })
+  const companies = useNumberedRecords({ domain: 'settings', search: settled })
 
   return (
     <>

@@ -25,9 +25,8 @@ export const contactFormQuery = (kind: ContactKind, id: string) =>
 
 /** Of the global filters only the company narrows contacts down. */
 export const useContacts = (kind: ContactKind, search: string, archived: boolean) => {
-  const company = useAppStore(state => state.filters.company) ?? ''
+  const company = useAppStore(state => state.filters.company)
   return useEndlessRecords({
-    queryKey: ['contact-list', kind, company, search, archived],
     endpoint: 'contact_list',
     params: { kind, search, ...(company && { company }), ...(archived && { archived }) },
     pageSize: 12,

@@ -11,13 +11,8 @@ import {
   writeBusiness,
 } from '../../shell/index.ts'
 
-export const useExpenses = (filters: WorkspaceFilters, search: string) => {
-  const { preset, from, to, company = '' } = filters
-  return useNumberedRecords({
-    queryKey: ['module', 'expenses', preset, from, to, company, search],
-    params: { domain: 'expenses', ...expenseFilterParams(filters), search },
-  })
-}
+export const useExpenses = (filters: WorkspaceFilters, search: string) =>
+  useNumberedRecords({ domain: 'expenses', ...expenseFilterParams(filters), search })
 
 /** Of one company. An answer about another one counts as none. */
 export const expenseOptionsQuery = (company: string) =>

@@ -159,12 +159,13 @@ export const ProductListPage = ({ archived = false, canDelete }: ProductListProp
   const [search, setSearch] = useState('')
   const settled = useDebouncedValue(search)
 
-  const scope = inventoryScopeParams(filters)
-  const params = { domain: 'inventory' as const, ...scope, search: settled, ...(archived && { archived }) }
-  const products = useNumberedRecords({
-    queryKey: ['module', 'inventory', scope.company ?? '', scope.warehouse ?? '', settled, archived],
-    params,
-  })
+  const params = {
+    domain: 'inventory' as const,
+    ...inventoryScopeParams(filters),
+    search: settled,
+    ...(archived && { archived }),
+  }
+  const products = useNumberedRecords(params)
   const { total } = products
 
   const options = useQuery({ ...productOptionsQuery, enabled: !archived, refetchOnMount: 'always' })

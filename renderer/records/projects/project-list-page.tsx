@@ -56,10 +56,7 @@ export const ProjectListPage = () => {
   const scope = useAppStore(state => state.filters)
   const [search, setSearch] = useState('')
   const settled = useDebouncedValue(search)
-  const projects = useNumberedRecords({
-    queryKey: ['module', 'projects', scope.company ?? '', settled],
-    params: { domain: 'projects', ...projectScopeParams(scope), search: settled },
-  })
+  const projects = useNumberedRecords({ domain: 'projects', ...projectScopeParams(scope), search: settled })
   return (
     <div className={styles.page}>
       <FilterBar projectsOnly />
