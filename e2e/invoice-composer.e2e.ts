@@ -93,7 +93,7 @@ it.each([
   // The list behind it.
   await go(page, '/sales/invoices')
   const row = await page
-    .locator(`::-p-aria(Open sales invoice ${id} for ${customer.displayName})`)
+    .locator(`::-p-aria(Open sales invoice ${sale.key} for ${customer.displayName})`)
     .map(found => found.closest('[role=row]')?.textContent ?? '')
     .wait()
   expect(row).toContain(money(sale.total, 0))

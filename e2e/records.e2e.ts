@@ -65,7 +65,7 @@ describe.each([
         await page.locator(`::-p-aria([name="${view}"][role="tab"])`).click()
         await page.locator(`::-p-text(${wanted.length} permission-visible invoices)`).wait()
         const rows = await rowsOf(page, [2, 3])
-        const written = (one: Sale | Purchase) => `#${idOf(one)}${one.draft ? 'Draft' : ''} ${money(one.total)}`
+        const written = (one: Sale | Purchase) => `#${one.key}${one.draft ? 'Draft' : ''} ${money(one.total)}`
         expect(rows.toSorted()).toEqual(wanted.map(written).toSorted())
       }
     }

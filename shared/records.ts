@@ -15,8 +15,16 @@ interface ArchiveActions {
   canRestore: boolean
 }
 
-export interface RecordSummary {
+/** A record that people may know by another number than its id, such as the one on a printed invoice. */
+interface Numbered {
   id: string
+  number?: string
+}
+
+/** What a record is called wherever people read it. Requests and addresses name its id. */
+export const numberOf = ({ id, number }: Numbered): string => number || id
+
+export interface RecordSummary extends Numbered {
   title: string
   subtitle: string
   /** A day, or empty. */
@@ -87,8 +95,7 @@ export interface RecordActions extends Partial<ArchiveActions> {
 
 export type LineItem = Record<string, string | number | boolean>
 
-export interface RecordDetail {
-  id: string
+export interface RecordDetail extends Numbered {
   domain: string
   doctype: string
   title: string

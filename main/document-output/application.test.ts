@@ -11,7 +11,7 @@ import { type RequestKey, requestChannels } from '../../shared/channels.ts'
 import type { DocumentPdfOptions, DocumentPdfSnapshot } from '../../shared/document-pdf.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import type { Asks, Gets } from '../../shared/messages.ts'
-import type { RecordPage, RecordSummary } from '../../shared/records.ts'
+import { numberOf, type RecordPage, type RecordSummary } from '../../shared/records.ts'
 import { runApplication } from '../start.ts'
 
 const services = await startRoutedServices({ today: '2026-03-31' })
@@ -54,17 +54,18 @@ const signIn = async (backend: 'vyn' | 'erpnext') => {
   })) as RecordPage<RecordSummary>
   const invoice = page.records.find(one => one.status !== 'draft' && one.status !== 'Draft')
   if (!invoice) throw new Error('There is no invoice')
-  return { doctype: 'Sales Invoice', name: invoice.id } as const
+  return { invoice: { doctype: 'Sales Invoice', name: invoice.id } as const, number: numberOf(invoice) }
 }
 
 describe.each(['erpnext', 'vyn'] as const)('an invoice of %s', backend => {
   it('is previewed, saved and printed as the same PDF', async () => {
-    const invoice = await signIn(backend)
+    const { invoice, number } = await signIn(backend)
+    expect(number).toMatch(/^SINV-/)
     const options: DocumentPdfOptions = await ask('pdfOptions', invoice)
     expect(options).toMatchObject({ available: true, receiptsAvailable: backend === 'erpnext' })
 
     const shown: DocumentPdfSnapshot = await ask('previewPdf', invoice)
-    expect(shown).toMatchObject({ filename: `${invoice.name}.pdf`, formatKey: options.defaultFormat })
+    expect(shown).toMatchObject({ filename: `${number}.pdf`, formatKey: options.defaultFormat })
     const [preview] = platform.browser.pdfs
     expect(preview?.title).toBe(shown.filename)
     const bytes = Buffer.from(preview?.bytes ?? [])

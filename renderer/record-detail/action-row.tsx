@@ -15,17 +15,20 @@ const failureOrder = ['expense', 'contact', 'product', 'invoice', 'print', 'pdf'
 export const ActionRow = ({
   actions,
   title,
+  number,
   target: { id, contactKind = 'customer' },
 }: {
   actions: RecordActions
   title: string
+  /** What people call it. */
+  number: string
   target: RecordDetailProps
 }) => {
   const { offers, places, running, locked, failures, unknown } = actions
   const [asking, setAsking] = useState<Removal | null>(null)
 
   const removals: Record<Removal, { offer: Offer; label: string; question: string; consequence?: string }> = {
-    expense: { offer: 'deleteExpense', label: 'Delete draft', question: `Delete draft expense ${id}?` },
+    expense: { offer: 'deleteExpense', label: 'Delete draft', question: `Delete draft expense ${number}?` },
     contact: {
       offer: 'deleteContact',
       label: `Delete ${contactKind}`,
@@ -36,7 +39,7 @@ export const ActionRow = ({
     invoice: {
       offer: 'deleteInvoice',
       label: 'Delete invoice',
-      question: `Delete Sales Invoice draft ${id}?`,
+      question: `Delete Sales Invoice draft ${number}?`,
     },
   }
   const outputs = [

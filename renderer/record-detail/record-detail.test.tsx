@@ -121,13 +121,13 @@ it('asks nothing about a submitted invoice, and deletes a draft in the version j
   let version = 'first'
   const deleted = vi.fn<Answer>()
   answers = {
-    record_detail: () => detail({ docstatus: 0, actions: may({}) }),
+    record_detail: () => detail({ number: 'SINV-7', docstatus: 0, actions: may({}) }),
     sales_invoice_draft: () => ({ name: 'A/1', modified: version, actions: { canEdit: true, canDelete: true } }),
     delete_sales_invoice: deleted,
   }
   render(panel({}))
   fireEvent.click(await button('Delete invoice'))
-  const question = await screen.findByRole('alertdialog')
+  const question = await screen.findByRole('alertdialog', { name: 'Delete Sales Invoice draft SINV-7?' })
   fireEvent.click(within(question).getByRole('button', { name: 'Cancel' }))
   await waitFor(() => expect(screen.queryByRole('alertdialog')).toBeNull())
   expect(deleted).not.toHaveBeenCalled()

@@ -1,6 +1,6 @@
 import type { CommunicationTarget } from '../../shared/communications.ts'
 import type { ContactKind } from '../../shared/contact-access.ts'
-import type { RecordDomain } from '../../shared/records.ts'
+import { numberOf, type RecordDomain } from '../../shared/records.ts'
 import type { CommunicationHistoryProps } from '../communications/index.ts'
 import { ErrorState, ReadNotice, resolveCurrency, Spinner, useReading } from '../kit/index.ts'
 import { DetailFrame, LineItems, RecordFields } from '../record-frame/index.ts'
@@ -87,7 +87,7 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
       kind={detail?.doctype ?? domain}
       label={detail ? `${detail.doctype} details` : 'Record details'}
       title={detail?.title || id}
-      id={id}
+      id={detail ? numberOf(detail) : id}
       status={error ? null : detail && (detail.status || 'Active')}
       note={noteOf(actions, domain)}
       fullPage={fullPage}
@@ -110,7 +110,7 @@ export const ReadOnlyRecordDetail = (props: RecordDetailProps) => {
       <InvoicePanels actions={actions} id={id} />
       {detail && !error && (
         <>
-          <ActionRow actions={actions} title={detail.title} target={props} />
+          <ActionRow actions={actions} title={detail.title} number={numberOf(detail)} target={props} />
           {fullPage && (domain === 'inventory' || (domain === 'contacts' && contactKind)) && (
             <RecordPerformancePanel domain={domain} contactKind={contactKind} id={id} />
           )}

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { numberOf } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import { useOneRun } from '../kit/index.ts'
 import { pathname, readBusiness } from '../shell/index.ts'
@@ -21,7 +22,7 @@ export const useInvoiceDownload = ({ domain, doctype }: InvoiceKind) => {
       const fresh = await readBusiness('record_detail', { domain, name: id })
       const same = fresh.id === id && fresh.domain === domain && fresh.doctype === doctype
       if (same && fresh.actions.canPrint !== true && fresh.docstatus === 0) {
-        throw new Error(`${id} is a draft. It can be saved as a PDF once it has been submitted.`)
+        throw new Error(`${numberOf(fresh)} is a draft. It can be saved as a PDF once it has been submitted.`)
       }
       if (!same || fresh.actions.canPrint !== true) {
         throw new Error(`Print permission is no longer available for this ${doctype}.`)

@@ -1,6 +1,6 @@
 import { ChevronRight, Download } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import type { RecordSummary } from '../../shared/records.ts'
+import { numberOf, type RecordSummary } from '../../shared/records.ts'
 import {
   Badge,
   type BandFigure,
@@ -96,7 +96,7 @@ export const InvoiceList = ({
         width: 'minmax(150px, 1fr)',
         cell: one => (
           <span className={styles.number}>
-            <RecordId>{`#${one.id}`}</RecordId>
+            <RecordId>{`#${numberOf(one)}`}</RecordId>
             {isDraft(one) && <Badge tone="neutral">Draft</Badge>}
           </span>
         ),
@@ -115,7 +115,7 @@ export const InvoiceList = ({
           <span className={cells.actions}>
             {allowOutput && (
               <PlainIconButton
-                label={`Download ${one.id}`}
+                label={`Download ${numberOf(one)}`}
                 icon={Download}
                 busy={running === one.id}
                 disabled={running !== null}
@@ -123,7 +123,7 @@ export const InvoiceList = ({
               />
             )}
             <PlainIconButton
-              label={`View details for ${one.id}`}
+              label={`View details for ${numberOf(one)}`}
               icon={ChevronRight}
               disabled={running !== null}
               onClick={() => navigate(path(one))}
@@ -133,7 +133,7 @@ export const InvoiceList = ({
       },
     ],
     minWidth: 780,
-    open: { path, label: ({ id, title: party }) => `Open ${noun} ${id} for ${party}` },
+    open: { path, label: one => `Open ${noun} ${numberOf(one)} for ${one.title}` },
     controls: true,
     locked: running !== null,
   }

@@ -103,6 +103,21 @@ it('filters no purchases by a customer, and takes a filtered list for no new bus
   for (const { params } of asked) expect(Object.keys(params)).not.toEqual(expect.arrayContaining(['customer']))
 })
 
+it('calls an invoice by its own number, and asks for it by its id', async () => {
+  records = [{ id: '24418', number: 'SINV-1538', title: 'ada', subtitle: '', status: 'Paid' }]
+  const printed = { id: '24418', number: 'SINV-1538', domain: 'sales', doctype: 'Sales Invoice' }
+  recordDetail = () => ({ ...printed, docstatus: 0, actions: {} })
+  show(<SalesInvoicesPage />)
+  fireEvent.click(await screen.findByRole('button', { name: 'Download SINV-1538' }))
+  await screen.findByText(/^SINV-1538 is a draft/)
+  recordDetail = () => ({ ...printed, actions: { canPrint: true } })
+  fireEvent.click(screen.getByRole('button', { name: 'Download SINV-1538' }))
+  await waitFor(() => expect(savePdf).toHaveBeenCalledWith({ doctype: 'Sales Invoice', name: '24418' }))
+  fireEvent.click(screen.getByText('#SINV-1538'))
+  expect(pathname()).toBe('/sales/24418')
+  expect(document.body.textContent).not.toContain('24418')
+})
+
 const printable = { id: 'A/1', domain: 'sales', doctype: 'Sales Invoice', actions: { canPrint: true } }
 
 it.each<[string, () => unknown, string]>([

@@ -130,6 +130,8 @@ export type InvoiceOptions = Of<typeof options>
 
 const draft = having({
   name: id,
+  /** Where people know it by another one than its name. */
+  number: maybe(words),
   /** The site's mark of this version. */
   modified: words,
   company: words,

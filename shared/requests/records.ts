@@ -82,6 +82,7 @@ const plainCell: Shape<string | number> = {
 
 const summary: Shape<RecordSummary> = having({
   id,
+  number: maybe(words),
   title: words,
   subtitle: words,
   date: maybe(words),
@@ -109,6 +110,7 @@ const type: Shape<RecordField['type']> = { read: given => types.find(known => kn
 
 const detail: Shape<RecordDetail> = having({
   id,
+  number: maybe(words),
   domain: asAsked('domain', words),
   doctype: words,
   title: words,

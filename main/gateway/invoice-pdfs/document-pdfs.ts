@@ -1,4 +1,4 @@
-import { fields } from '../../../shared/checks.ts'
+import { fields, trimmed } from '../../../shared/checks.ts'
 import type { DocumentPdfInput, DocumentPdfOptions } from '../../../shared/document-pdf.ts'
 import { desktopApiPath } from '../../../shared/endpoint-policy.ts'
 import { type PdfMethod, sha256 } from '../../core/index.ts'
@@ -34,6 +34,8 @@ interface Attempt {
   session: DesktopSession
   doctype: string
   name: string
+  /** What people call the document. */
+  number: string
   options: DocumentPdfOptions
   assertCurrent(): void
 }
@@ -54,15 +56,19 @@ export class DocumentPdfs {
   ) {}
 
   async options(doctype: string, name: string): Promise<DocumentPdfOptions> {
+    return (await this.known(doctype, name)).options
+  }
+
+  private async known(doctype: string, name: string): Promise<Pick<Attempt, 'options' | 'number'>> {
     const session = this.source.session()
     if (session.backend !== 'vyn') {
       const answer = await this.source.documentPdfRequest(session, 'GET', 'document_pdf_options', { doctype, name })
-      return normalizeDocumentPdfOptions(answer, doctype, name)
+      return { options: normalizeDocumentPdfOptions(answer, doctype, name), number: name }
     }
     const record = fields(await this.source.request(invoiceDetailRequest(doctype, name)))
     if (record.id !== name || record.doctype !== doctype || fields(record.actions).canPrint !== true)
       throw new PermissionDeniedError(PDF_NOT_ALLOWED)
-    return vynPdfOptions(doctype, name)
+    return { options: vynPdfOptions(doctype, name), number: trimmed(record.number) || name }
   }
 
   async prepare(doctype: string, name: string, selection: PdfSelection): Promise<PreparedDocumentPdf> {
@@ -73,9 +79,9 @@ export class DocumentPdfs {
       source.assertSession(session)
       if (memory.generation !== generation) throw new Error('Your session changed while preparing this PDF.')
     }
-    const options = await this.options(doctype, name)
+    const { options, number } = await this.known(doctype, name)
     assertCurrent()
-    const attempt = { session, doctype, name, options, assertCurrent }
+    const attempt = { session, doctype, name, number, options, assertCurrent }
 
     const { formatKey = options.defaultFormat, statement, asOf, previewId, refresh } = selection
     const key = JSON.stringify([doctype, name, formatKey, statement ?? null, asOf ?? null])
@@ -143,7 +149,7 @@ export class DocumentPdfs {
   }
 
   private async fetchFromPos(
-    { session, doctype, name, options, assertCurrent }: Attempt,
+    { session, doctype, name, number, options, assertCurrent }: Attempt,
     formatKey: string,
   ): Promise<DocumentPdfReceipt> {
     const content = await this.source.vynPdf(session, doctype, name)
@@ -152,7 +158,7 @@ export class DocumentPdfs {
       throw new Error('Vyn did not return a valid PDF.')
     return {
       content,
-      filename: `${name.replace(/[^A-Za-z0-9._-]/g, '-')}.pdf`,
+      filename: `${number.replace(/[^\p{L}\p{N}._-]/gu, '-')}.pdf`,
       formatKey,
       sourceModified: null,
       receiptId: null,

@@ -233,7 +233,8 @@ it('searches, and opens by keyboard what the account may see', async () => {
   await command('find')
   const field = await screen.findByRole('combobox', { name: 'Search business records' })
   await waitFor(() => expect(document.activeElement).toBe(field))
-  await user.keyboard(' o ')
+  // As the lists write an invoice's number.
+  await user.keyboard(' #o ')
   expect(screen.getByText('Type at least two characters to search your business.')).toBeDefined()
   expect(searches()).toHaveLength(0)
 
@@ -246,7 +247,7 @@ it('searches, and opens by keyboard what the account may see', async () => {
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
   await command('find')
   const again = await screen.findByRole<HTMLInputElement>('combobox', { name: 'Search business records' })
-  expect([again.value, again.selectionStart, again.selectionEnd]).toEqual([' oak', 0, 4])
+  expect([again.value, again.selectionStart, again.selectionEnd]).toEqual([' #oak', 0, 5])
   await waitFor(() => expect(document.activeElement).toBe(again))
   await user.keyboard('{ArrowUp}{Enter}')
   expect(pathname()).toBe('/contacts/customer/C')

@@ -25,8 +25,8 @@ export const GlobalSearch = ({
 }) => {
   const session = useAppStore(state => state.session)
   const [text, setText] = useState('')
-  // Typing comes first: the search follows as soon as the screen has caught up.
-  const wanted = useDeferredValue(text.trim())
+  // Typing comes first: the search follows as soon as the screen has caught up. The lists write "#" before a number.
+  const wanted = useDeferredValue(text.trim().replace(/^#/, ''))
   const { data, isPending, error } = useGlobalSearch(wanted, open)
 
   const results = useMemo(() => {

@@ -71,9 +71,9 @@ export const SalesInvoiceComposer = ({
 
   // The draft fills the form once; its version then stays the one that was changed.
   const stored = useInvoiceDraft(invoiceId)
-  const [loaded, setLoaded] = useState<{ modified: string }>()
+  const [loaded, setLoaded] = useState<{ modified: string; number: string }>()
   const load = (draft: SalesInvoiceDraft) => {
-    setLoaded({ modified: draft.modified })
+    setLoaded({ modified: draft.modified, number: draft.number || draft.name })
     setForm(invoiceOfDraft(draft))
   }
   if (!loaded && stored.settled && stored.draft) load(stored.draft)
@@ -178,7 +178,7 @@ export const SalesInvoiceComposer = ({
     <>
       <ComposerToolbar
         caption="Sales invoice"
-        title={isNew ? 'New invoice' : `Edit ${invoiceId}`}
+        title={isNew ? 'New invoice' : `Edit ${loaded?.number ?? invoiceId}`}
         backLabel="Back to sales"
         blocked={saving.running || !mayWrite ? '' : blocked}
         onBack={() => navigate(isNew ? '/sales' : `/sales/${pathSegment(invoiceId)}`)}

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { Plus, Receipt } from 'lucide-react'
 import { useState } from 'react'
-import type { RecordSummary } from '../../../shared/records.ts'
+import { numberOf, type RecordSummary } from '../../../shared/records.ts'
 import { Badge, Button, formatMoney, Money, statusTone } from '../../kit/index.ts'
 import { ListSearch, NameCell, RecordListFrame, type RecordTable, StackedCell } from '../../record-frame/index.ts'
 import { FilterBar, initialFrom, navigate, pathSegment, useAppStore, useDebouncedValue } from '../../shell/index.ts'
@@ -23,7 +23,7 @@ const table: RecordTable<RecordSummary> = {
     {
       title: 'Date / reference',
       width: 'minmax(150px, 0.9fr)',
-      cell: ({ id, date }) => <StackedCell title={date || '—'}>{id}</StackedCell>,
+      cell: one => <StackedCell title={one.date || '—'}>{numberOf(one)}</StackedCell>,
     },
     {
       title: 'Status',
@@ -37,7 +37,7 @@ const table: RecordTable<RecordSummary> = {
       cell: ({ amount, currency }) => <Money>{formatMoney(amount, currency)}</Money>,
     },
   ],
-  open: { path: ({ id }) => `/expenses/${pathSegment(id)}`, label: ({ id }) => `View expense ${id}` },
+  open: { path: ({ id }) => `/expenses/${pathSegment(id)}`, label: one => `View expense ${numberOf(one)}` },
 }
 
 export const ExpenseListPage = ({ allowDraftActions = true }: { allowDraftActions?: boolean }) => {

@@ -2,6 +2,7 @@ import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { InvoiceCustomer, ProductOption } from '../../../../shared/requests/invoices.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { datePart, firstText, items, numeric, positiveId, text, variationName } from '../readers.ts'
+import { numbered } from '../reads/fields.ts'
 import { sourceOf } from '../reads/source.ts'
 import { companyName, location } from '../scope.ts'
 import { revisionStamp } from './invoice-fence.ts'
@@ -96,6 +97,7 @@ export const salesInvoiceDraft: EndpointHandler<'sales_invoice_draft'> = async (
 
   return {
     name: id,
+    ...numbered(record),
     modified: revisionStamp(revision),
     company: session.companies[0]?.name ?? '',
     warehouse,

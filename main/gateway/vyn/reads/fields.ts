@@ -1,5 +1,6 @@
+import type { Fields } from '../../../../shared/checks.ts'
 import type { RecordActions, RecordField } from '../../../../shared/records.ts'
-import { numeric, primitive } from '../readers.ts'
+import { numeric, primitive, text } from '../readers.ts'
 
 /** Nothing for a missing text or flag; a missing number is 0. */
 export const field = (
@@ -15,5 +16,11 @@ export const field = (
 }
 
 export const compactFields = (list: (RecordField | undefined)[]): RecordField[] => list.filter(one => one !== undefined)
+
+/** The number that a document bears on paper too. Its id is the service's own. */
+export const numbered = ({ reference }: Fields): { number?: string } => {
+  const number = text(reference)
+  return number ? { number } : {}
+}
 
 export const NO_ACTIONS: RecordActions = { canEdit: false, canDelete: false, canSubmit: false, canPrint: false }

@@ -1,13 +1,14 @@
 import { fields } from '../../../../shared/checks.ts'
 import type { LineItem, RecordDetail } from '../../../../shared/records.ts'
 import { amount, datePart, firstText, items, numeric, text, variationName } from '../readers.ts'
-import { compactFields, field } from './fields.ts'
+import { compactFields, field, numbered } from './fields.ts'
 import type { RowProjection, Source } from './source.ts'
 
 export const salesRecord: RowProjection = (record, currency) => {
   const contact = fields(record.contact)
   return {
     id: text(record.id),
+    ...numbered(record),
     title: firstText(contact.business_name, contact.name) || `Customer ${text(contact.id)}`,
     subtitle: firstText(record.reference, record.location_name),
     date: datePart(record.transaction_date),
@@ -47,6 +48,7 @@ export const salesDetail = ({ id, record, ...source }: Source, final: boolean): 
   const changeable = !final && text(record.status) === 'draft' && revision > 0
   return {
     id,
+    ...numbered(record),
     domain: 'sales',
     doctype: 'Sales Invoice',
     title: firstText(contact.business_name, contact.name, record.reference) || `Sales invoice ${id}`,

@@ -5,7 +5,7 @@ import type { LineItem, RecordDetail } from '../../../../shared/records.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { amount, datePart, firstText, items, numeric, text, variationName } from '../readers.ts'
 import { companyName } from '../scope.ts'
-import { compactFields, field, NO_ACTIONS } from './fields.ts'
+import { compactFields, field, NO_ACTIONS, numbered } from './fields.ts'
 import { matchesFilters } from './filters.ts'
 import type { RowProjection, Source } from './source.ts'
 
@@ -13,6 +13,7 @@ const statusOf = (record: Fields): string => firstText(record.payment_status, re
 
 export const purchaseRecord: RowProjection = (record, currency) => ({
   id: text(record.id),
+  ...numbered(record),
   title: text(record.supplier_name) || `Supplier purchase ${text(record.id)}`,
   subtitle: firstText(record.reference, record.location_name),
   date: datePart(record.transaction_date),
@@ -28,6 +29,7 @@ export const purchaseRecord: RowProjection = (record, currency) => ({
 
 export const expenseRecord: RowProjection = (record, currency) => ({
   id: text(record.id),
+  ...numbered(record),
   title: firstText(record.expense_category_name, record.contact_name) || `Expense ${text(record.id)}`,
   subtitle: firstText(record.reference, record.location_name),
   date: datePart(record.transaction_date),
@@ -54,6 +56,7 @@ export const procurementDetail = ({ id, record, currency }: Source, domain: 'pur
   const purchase = domain === 'purchases'
   return {
     id,
+    ...numbered(record),
     domain,
     doctype: purchase ? 'Purchase Invoice' : 'Expense Claim',
     title: purchase

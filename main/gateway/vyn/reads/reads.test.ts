@@ -84,6 +84,7 @@ describe('lists', () => {
     }
     expect(await row('sales', { id: '1', contact: { id: '5' }, reference: 'S-1', total: '12.500' })).toEqual({
       id: '1',
+      number: 'S-1',
       title: 'Customer 5',
       subtitle: 'S-1',
       date: '',
@@ -263,7 +264,9 @@ describe('the detail of', () => {
     })
     expect(field(found, 'outstanding_amount')).toBe(0)
     expect(field(found, 'remarks')).toBe(' x ')
-    expect(field(found, 'reference')).toBeUndefined()
+    expect([found.number, field(found, 'reference')]).toEqual([undefined, undefined])
+    const numbered = await detail('/invoices/1', { ...invoice, reference: ' SINV-1 ' }, 'sales')
+    expect(numbered).toMatchObject({ id: '1', number: 'SINV-1' })
   })
 
   it.each([
