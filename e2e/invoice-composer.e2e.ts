@@ -59,7 +59,10 @@ it.each([
 
   await go(page, '/sales/new')
   await choose(page, 'Select customer', customer.displayName)
-  await choose(page, 'Add a product', product.name)
+  // As a barcode scanner does, which waits for no answer.
+  await write(page, 'Add a product', product.key)
+  await page.keyboard.press('Enter')
+  await control(page, `${product.name} quantity`).wait()
   await write(page, `${product.name} quantity`, '-55')
   expect(await estimate(page)).toBe('AED 0.00')
   await write(page, `${product.name} quantity`, '2,5')

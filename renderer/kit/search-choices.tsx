@@ -1,5 +1,15 @@
 import { Search } from 'lucide-react'
-import { type CSSProperties, type KeyboardEvent, type ReactNode, type Ref, useId, useRef, useState } from 'react'
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useRef,
+  useState,
+} from 'react'
 import type { TextLimits } from '../../shared/requests/shapes.ts'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
@@ -59,7 +69,7 @@ export const SearchChoices = <Item,>({
   keyOf: (item: Item) => string
   row: (item: Item) => SearchChoice
   emptyText: string
-  /** The items still belong to an earlier text: Enter picks none of them. */
+  /** The items still belong to an earlier text. Enter picks none of them, but the only one that is found for this text. */
   waiting?: boolean
   onText: (text: string) => void
   /** The field was entered, or asked for its list. */
@@ -72,6 +82,8 @@ export const SearchChoices = <Item,>({
   const [position, setPosition] = useState(0)
   const isBeginning = useRef(autoFocus)
   const active = open ? Math.min(position, items.length - 1) : -1
+  /** Enter was pressed for the text before its items were there, as a barcode scanner does. */
+  const isAwaited = useRef(false)
 
   const press = (event: KeyboardEvent) => {
     // While a word is being composed, the keys belong to the input method.
@@ -88,7 +100,8 @@ export const SearchChoices = <Item,>({
     } else if (event.key === 'Enter') {
       event.preventDefault()
       const item = items[active]
-      if (item !== undefined && !waiting) pick(item)
+      if (waiting) isAwaited.current = open && text.trim() !== ''
+      else if (item !== undefined) pick(item)
     }
   }
   const moveTo = (next: number) => {
@@ -99,6 +112,15 @@ export const SearchChoices = <Item,>({
     setPosition(0)
     onPick(item)
   }
+
+  const takeAwaited = useEffectEvent(() => {
+    const [item, ...others] = items
+    if (isAwaited.current && open && item !== undefined && others.length === 0) pick(item)
+    isAwaited.current = false
+  })
+  useEffect(() => {
+    if (!waiting) takeAwaited()
+  }, [waiting])
 
   const anchor = `--anchor${list.replace(/\W/g, '')}`
   const place = { positionAnchor: anchor } as CSSProperties
@@ -136,6 +158,7 @@ export const SearchChoices = <Item,>({
         onKeyDown={press}
         onChange={event => {
           setPosition(0)
+          isAwaited.current = false
           onText(event.target.value)
         }}
       />

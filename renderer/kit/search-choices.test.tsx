@@ -1,0 +1,68 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { useState } from 'react'
+import { afterEach, expect, it } from 'vitest'
+import { SearchChoices } from './search-choices.tsx'
+
+afterEach(cleanup)
+
+let answer: (items: string[]) => void
+let picked: string[]
+
+/** Empties itself when something is picked, as the search for products does. */
+const Products = () => {
+  const [text, setText] = useState('')
+  const [open, setOpen] = useState(false)
+  const [found, setFound] = useState<{ text: string; items: string[] }>({ text: '', items: ['Lamp', 'Mug'] })
+  answer = items => setFound({ text, items })
+  return (
+    <SearchChoices
+      label="Add a product"
+      placeholder=""
+      text={text}
+      open={open}
+      items={found.items}
+      keyOf={item => item}
+      row={item => ({ title: item })}
+      emptyText="None"
+      waiting={found.text !== text}
+      onText={next => {
+        setText(next)
+        setOpen(true)
+      }}
+      onOpen={() => setOpen(true)}
+      onClose={() => setOpen(false)}
+      onPick={item => {
+        picked.push(item)
+        setOpen(false)
+        setText('')
+      }}
+    />
+  )
+}
+
+it.each<[string, string[], string[], string[]]>([
+  ['the only match', ['Enter'], ['Mug'], ['Mug']],
+  ['it once, however often Enter was pressed', ['Enter', 'Enter'], ['Mug'], ['Mug']],
+  ['none of several', ['Enter'], ['Mug', 'Mug tree'], []],
+  ['nothing without Enter', [], ['Mug'], []],
+  ['nothing for another text', ['Enter', 'Mug t'], ['Mug tree'], []],
+  ['nothing once the field was left', ['Enter', 'leave'], ['Mug'], []],
+])('takes %s when the search has answered', (_name, steps, items, taken) => {
+  picked = []
+  render(<Products />)
+  const field = screen.getByRole('combobox')
+  for (const step of ['Mug', ...steps]) {
+    if (step === 'Enter') fireEvent.keyDown(field, { key: step })
+    else if (step === 'leave') fireEvent.blur(field)
+    else fireEvent.change(field, { target: { value: step } })
+  }
+  expect(picked).toEqual([])
+  act(() => answer(items))
+  expect(picked).toEqual(taken)
+  if (taken.length === 0) return
+  // A late press finds the field empty.
+  fireEvent.keyDown(field, { key: 'Enter' })
+  act(() => answer(['Lamp']))
+  expect(picked).toEqual(taken)
+})
