@@ -2,7 +2,7 @@
 // answer got lost has made a newer one itself.
 
 import { useRef, useState } from 'react'
-import { holds } from '../../../shared/same-values.ts'
+import { holds, NO_ROUNDING } from '../../../shared/same-values.ts'
 import { readInvoiceDraft, updateInvoice } from './composer-queries.ts'
 import { type InvoiceForm, invoiceOfDraft, type SalesInvoiceDraft, sentInvoice } from './invoice-form.ts'
 
@@ -11,7 +11,7 @@ const isOpen = (sent: unknown): boolean => sent === undefined
 const valuesOf = (form: InvoiceForm) => ({ ...sentInvoice(form, false), taxesAndCharges: form.taxTemplate })
 
 const isStored = (draft: SalesInvoiceDraft, form: InvoiceForm): boolean =>
-  holds(valuesOf(invoiceOfDraft(draft)), valuesOf(form), isOpen)
+  holds(valuesOf(invoiceOfDraft(draft)), valuesOf(form), isOpen, NO_ROUNDING)
 
 export const useDraftChanges = (id: string) => {
   /** What was sent and perhaps stored. */

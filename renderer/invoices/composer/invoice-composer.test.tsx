@@ -303,6 +303,16 @@ it('keeps what was typed when somebody else has changed the draft, and offers th
   expect(asked('update_sales_invoice').at(-1)).toMatchObject({ modified: 'version 2' })
 })
 
+it.each(['400.01', '399.995'])('does not take a price of 400 that somebody else has saved for %s', async price => {
+  start({ invoiceId: 'SINV/7' })
+  await screen.findByLabelText('Oak desk quantity')
+  type('Oak desk price', price)
+  server.save = () => Promise.reject(new Error('Document has been modified'))
+  server.draft = () => draft({ modified: 'version 2' })
+  await press('Save changes')
+  await screen.findByText(/^Somebody else has changed this draft/)
+})
+
 it('moves the due date along with a later invoice date, but not for good while one is typed', async () => {
   start({ invoiceId: 'SINV/7' })
   await screen.findByLabelText('Oak desk quantity')
