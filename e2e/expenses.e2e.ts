@@ -51,6 +51,24 @@ it('files a claim in a workspace, changes it, and leaves it a draft', async () =
   await isAt(page, `/expenses/${claim.key}`)
   await button(page, 'Close details').click()
   await page.locator(`::-p-aria(View expense ${claim.key}) ::-p-text(13)`).wait()
+
+  // A colleague corrects it, and later submits it, while it is written on.
+  const current = () => book.expenses.find(one => one.key === claim.key)
+  await go(page, `/expenses/${claim.key}/edit`)
+  await control(page, 'Expense notes').fill('Harbour visit, by ferry')
+  services.switches.change('expenses', claim.key, { remarks: 'Harbour visit, approved by Bo' })
+  await button(page, 'Save changes').click()
+  await shows(page, 'Somebody else has changed this claim.')
+  expect(current()?.remarks).toBe('Harbour visit, approved by Bo')
+  await button(page, 'Save changes').click()
+  await until('the second press', () => current()?.remarks === 'Harbour visit, by ferry')
+  await isAt(page, `/expenses/${claim.key}`)
+  await go(page, `/expenses/${claim.key}/edit`)
+  await control(page, 'Expense notes').fill('Harbour visit, by bus')
+  services.switches.change('expenses', claim.key, { draft: false })
+  await shows(page, `Expense claim ${claim.key} has been submitted`)
+  await button(page, 'Open it').click()
+  await isAt(page, `/expenses/${claim.key}`)
 })
 
 it('moves tasks by mouse and keyboard, each only once the server has moved it', async () => {

@@ -138,6 +138,14 @@ it.each([
   await press(page, 'Control+s')
   await until('the changed draft', () => sale.lines[0]?.quantity === 4)
   expect([changed, sale.lines.length]).toEqual([money(sale.total), 1])
+
+  await until('its details once more', () => page.url().endsWith(`#/sales/${id}`))
+  await go(page, `/sales/${id}/edit`)
+  await write(page, 'Invoice notes', 'Ring four times')
+  services.switches.change('sales', sale.key, { draft: false })
+  await button(page, 'Save changes').click()
+  await shows(page, `Invoice ${sale.key} has been submitted`)
+  expect(await typed()).toBe('Ring four times')
 })
 
 it('saves for somebody who goes on at once, and tells on the next page what was refused', async () => {

@@ -24,6 +24,7 @@
 
 export { type CsvFile, ExportButton, useCsvExport } from './csv-export.tsx'
 export { DetailFrame } from './detail-frame.tsx'
+export { DraftEndNotice, DraftEndState, useDraftEnd } from './draft-end.tsx'
 export { NameCell, StackedCell } from './list-cells.tsx'
 export { knownOption, OptionsSheet } from './options-sheet.tsx'
 export { EXPORT_LIMIT, readAllPages } from './read-all-pages.ts'

@@ -16,7 +16,12 @@ type Params = Record<string, string>
 let main: ReturnType<typeof scriptBridge>
 let client: QueryClient
 /** What the server answers; a failure when it is one. */
-let server: { options: (params: Params) => Answer; draft: () => Answer; save: () => Answer | Promise<Answer> }
+let server: {
+  options: (params: Params) => Answer
+  draft: () => Answer
+  detail: () => Answer
+  save: () => Answer | Promise<Answer>
+}
 
 const customers = [
   { name: 'CUST-1', customer_name: 'Delmar Hotels' },
@@ -59,9 +64,10 @@ beforeEach(() => {
   useAppStore.setState(useAppStore.getInitialState(), true)
   main = scriptBridge()
   client = new QueryClient({ defaultOptions: { queries: { retry: false, staleTime: 30_000 } } })
-  server = { options: () => options(), draft: () => draft(), save: () => ({ id: 'SINV/7' }) }
+  server = { options: () => options(), draft: () => draft(), detail: () => ({}), save: () => ({ id: 'SINV/7' }) }
   main.bridge.api.mockImplementation(async request => {
     if (request.method === 'POST') return server.save()
+    if (request.path.endsWith('record_detail')) return server.detail()
     return request.path.endsWith('options') ? server.options(request.params as Params) : server.draft()
   })
 })
@@ -311,6 +317,34 @@ it.each(['400.01', '399.995'])('does not take a price of 400 that somebody else 
   server.draft = () => draft({ modified: 'version 2' })
   await press('Save changes')
   await screen.findByText(/^Somebody else has changed this draft/)
+})
+
+const missing = () => {
+  throw new KnownFailure('missing', 'Sales Invoice SINV/7 not found')
+}
+it.each<[string, Partial<typeof server>, RegExp, string, string]>([
+  [
+    'submitted',
+    { draft: () => draft({ actions: {} }), detail: () => ({ docstatus: 1 }) },
+    /^Invoice SINV\/7 has been submitted/,
+    'Open it',
+    '/sales/SINV%2F7',
+  ],
+  ['deleted', { draft: missing, detail: missing }, /^Invoice SINV\/7 has been deleted/, 'Back to the list', '/sales'],
+])('says that the draft was %s by the time of saving', async (_, answers, says, action, path) => {
+  start({ invoiceId: 'SINV/7' })
+  await screen.findByLabelText('Oak desk quantity')
+  type('Invoice notes', 'Ring twice')
+  Object.assign(server, answers, { save: () => Promise.reject(new Error('This cannot be saved')) })
+  await press('Save changes')
+  await screen.findByText(says)
+  expect([notes(), screen.queryByText('Try again')]).toEqual(['Ring twice', null])
+  await press(action)
+  expect(pathname()).toBe(path)
+  cleanup()
+  // Whoever comes later has written nothing.
+  start({ invoiceId: 'SINV/7' })
+  await screen.findByRole('heading', { name: says })
 })
 
 it('moves the due date along with a later invoice date, but not for good while one is typed', async () => {

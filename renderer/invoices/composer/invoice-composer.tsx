@@ -9,6 +9,7 @@ import {
   ComposerSection,
   ComposerToolbar,
   ErrorState,
+  failureKind,
   Notice,
   PageLoader,
   RetryButton,
@@ -16,6 +17,7 @@ import {
   TextArea,
   useUnsaved,
 } from '../../kit/index.ts'
+import { DraftEndNotice, DraftEndState, useDraftEnd } from '../../record-frame/index.ts'
 import {
   navigate,
   pathSegment,
@@ -71,12 +73,13 @@ export const SalesInvoiceComposer = ({
 
   // The draft fills the form once; its version then stays the one that was changed.
   const stored = useInvoiceDraft(invoiceId)
-  const [loaded, setLoaded] = useState<{ modified: string; number: string }>()
+  const [loaded, setLoaded] = useState<SalesInvoiceDraft>()
   const load = (draft: SalesInvoiceDraft) => {
-    setLoaded({ modified: draft.modified, number: draft.number || draft.name })
+    setLoaded(draft)
     setForm(invoiceOfDraft(draft))
   }
   if (!loaded && stored.settled && stored.draft) load(stored.draft)
+  const number = loaded?.number || invoiceId
 
   const [customerSearch, setCustomerSearch] = useState('')
   const [productSearch, setProductSearch] = useState('')
@@ -116,14 +119,18 @@ export const SalesInvoiceComposer = ({
   const tellSaved = useInvoiceSaved()
   const customer = form.customer?.customer_name || form.customer?.name
   const saving = useSaving(
-    isNew ? `The new invoice for ${customer}` : `Invoice ${invoiceId}`,
+    isNew ? `The new invoice for ${customer}` : `Invoice ${number}`,
     'The invoice draft could not be saved',
   )
   const { saveChanges, newer, forgetNewer } = useDraftChanges(invoiceId ?? '')
   const write = async (mayGoOn: () => void): Promise<string> => {
     if (!isNew) {
       if (!mayEdit || !loaded) throw new Error('Edit permission is no longer available for this draft.')
-      return saveChanges(form, loaded.modified)
+      return saveChanges(form, loaded.modified).catch(failure => {
+        // The draft may have been submitted or deleted.
+        if (failureKind(failure) !== 'unavailable') void stored.refetch()
+        throw failure
+      })
     }
     const fresh = await readFreshOptions(request)
     mayGoOn()
@@ -144,10 +151,22 @@ export const SalesInvoiceComposer = ({
     })
   }
   useSaveShortcut(save)
-  useUnsaved(() => {
-    const beginning = isNew ? cleared(form, options) : stored.draft && invoiceOfDraft(stored.draft)
+  const isWritten = () => {
+    const beginning = isNew ? cleared(form, options) : loaded && invoiceOfDraft(loaded)
     const written = (one: InvoiceForm) => JSON.stringify(sentInvoice(one, !isNew))
     return beginning ? written(form) !== written(beginning) : false
+  }
+  useUnsaved(isWritten)
+  const isClosed = stored.error
+    ? failureKind(stored.error) !== 'unavailable'
+    : loaded !== undefined && stored.since && !mayEdit
+  const end = useDraftEnd({
+    domain: 'sales',
+    id: invoiceId ?? '',
+    closed: !isNew && isClosed,
+    name: `Invoice ${number}`,
+    page: `/sales/${pathSegment(invoiceId ?? '')}`,
+    list: '/sales',
   })
 
   const changeLines = useCallback<ChangeLines>(change => setForm(now => ({ ...now, lines: change(now.lines) })), [])
@@ -157,14 +176,15 @@ export const SalesInvoiceComposer = ({
     [form.lines, form.discountPercentage, taxRate],
   )
 
+  if (end.sentence && !isWritten()) return <DraftEndState {...end} />
   if (!isNew && !loaded) {
-    return stored.error && !stored.isFetching ? (
+    return stored.error && !stored.isFetching && !end.looking ? (
       <ErrorState message={stored.error.message} retry={() => void stored.refetch()} />
     ) : (
       <PageLoader />
     )
   }
-  if (!isNew && stored.settled && !mayEdit) {
+  if (!isNew && stored.settled && !mayEdit && !end.sentence && !end.looking) {
     return <ErrorState message="This Sales Invoice draft is no longer editable." retry={() => void stored.refetch()} />
   }
   if (!held && asked.isLoading) return <PageLoader />
@@ -178,7 +198,7 @@ export const SalesInvoiceComposer = ({
     <>
       <ComposerToolbar
         caption="Sales invoice"
-        title={isNew ? 'New invoice' : `Edit ${loaded?.number ?? invoiceId}`}
+        title={isNew ? 'New invoice' : `Edit ${number}`}
         backLabel="Back to sales"
         blocked={saving.running || !mayWrite ? '' : blocked}
         onBack={() => navigate(isNew ? '/sales' : `/sales/${pathSegment(invoiceId)}`)}
@@ -198,7 +218,8 @@ export const SalesInvoiceComposer = ({
         <SaveButton label={saveLabel} icon={Save} saving={saving.running} canSave={canSave} onSave={save} />
       </ComposerToolbar>
       <ComposerNotices>
-        {saving.failure && (
+        <DraftEndNotice {...end} />
+        {saving.failure && !end.sentence && (
           <Notice
             tone="danger"
             action={
@@ -234,7 +255,7 @@ export const SalesInvoiceComposer = ({
           </Notice>
         )}
         {locationLost && <Notice tone="danger">{LOST_LOCATION}</Notice>}
-        {stored.error && (
+        {stored.error && !end.sentence && !end.looking && (
           <Notice tone="danger" action={<RetryButton retry={() => void stored.refetch()} />}>
             The latest draft could not be refreshed. Your unsaved changes have been kept.
           </Notice>

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { RendererApiRequest } from '../../../shared/api-request.ts'
+import { KnownFailure } from '../../../shared/failures.ts'
 import { scriptBridge } from '../../shell/bridge.fixture.ts'
 import { navigate, pathname, useAppStore } from '../../shell/index.ts'
 import { emptyQueryCache } from '../../shell/query-client.ts'
@@ -66,6 +67,7 @@ beforeEach(() => {
   server = {
     expense_claim_options: ({ params }) => offered[params?.company ?? ''],
     expense_claim_form: () => stored,
+    record_detail: () => ({}),
     create_expense_claim: () => ({ id: 'EXP/1' }),
     update_expense_claim: () => ({ id: 'EXP/1' }),
   }
@@ -171,13 +173,14 @@ it('fits a new claim to another company, and says when nothing may be filed ther
 it('changes a draft without giving it to somebody else', async () => {
   // The cache still has the claim as it was before its last change.
   client.setQueryData(['expense-claim-form', 'EXP/1'], { ...stored, remark: 'Before' })
-  server.expense_claim_form = () => ({
+  const claim = {
     ...stored,
     employee: 'Gone',
     project: 'P0',
     costCenter: 'Old - NW',
     expenses: [{ ...stored.expenses[0], idx: 1, expenseType: 'Gone' }],
-  })
+  }
+  server.expense_claim_form = () => claim
   show('EXP/1')
   expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Select employee', 'Select category'])
   expect([await chosen('Project'), await chosen('Cost center')]).toEqual([
@@ -197,7 +200,7 @@ it('changes a draft without giving it to somebody else', async () => {
   server.expense_claim_form = () => ({ ...stored, remark: 'Else', actions: { canEdit: false } })
   await act(() => client.invalidateQueries())
   await waitFor(() => expect(save.disabled).toBe(true))
-  server.expense_claim_form = () => stored
+  server.expense_claim_form = () => claim
   await act(() => client.invalidateQueries())
   await waitFor(() => expect(save.disabled).toBe(false))
   fireEvent.click(save)
@@ -212,6 +215,63 @@ it('changes a draft without giving it to somebody else', async () => {
     expenses: [{ expenseDate: '2026-03-01', expenseType: 'Meals', description: 'Ferry', amount: 10.25 }],
   }
   expect(sent).toEqual([{ name: 'EXP/1', payload, submit: 0 }])
+})
+
+it('warns before it undoes what somebody else has changed, and knows its own save again', async () => {
+  show('EXP/1')
+  await fill('Expense notes', 'By ferry')
+  // The page hears of it, and keeps what was typed.
+  const [first, ...others] = stored.expenses
+  const corrected = { ...stored, costCenter: undefined, expenses: [{ ...first, amount: 10.26 }, ...others] }
+  server.expense_claim_form = () => corrected
+  await act(() => client.invalidateQueries())
+  const save = await button('Save changes')
+  fireEvent.click(save)
+  await screen.findByText(/^Somebody else has changed this claim/)
+  expect([sent, (await control('Expense notes')).value]).toEqual([[], 'By ferry'])
+  fireEvent.click(await button('Open the newer version'))
+  expect([(await control('Expense 1 amount')).value, (await control('Expense notes')).value]).toEqual(['10.26', ''])
+
+  await fill('Expense notes', 'By bus')
+  server.expense_claim_form = () => stored
+  fireEvent.click(save)
+  await screen.findByText(/^Somebody else has changed this claim/)
+  // The answer gets lost, though the claim is stored; the site has filled in what it was sent without.
+  server.update_expense_claim = () => {
+    server.expense_claim_form = () => ({ ...corrected, remark: 'By bus', costCenter: 'Main' })
+    return Promise.reject(new KnownFailure('unavailable', 'Orvanta could not load this data'))
+  }
+  await waitFor(() => expect(save.disabled).toBe(false))
+  fireEvent.click(save)
+  await screen.findByText(/^Orvanta could not confirm this change/)
+  server.update_expense_claim = () => ({ id: 'EXP/1' })
+  fireEvent.click(save)
+  await waitFor(() => expect(pathname()).toBe('/expenses/EXP%2F1'))
+  expect(sent).toMatchObject([{ payload: { remark: 'By bus' } }, { payload: { remark: 'By bus' } }])
+})
+
+const missing = () => Promise.reject(new KnownFailure('missing', 'Expense Claim EXP/1 not found'))
+it.each<[string, typeof server, RegExp]>([
+  [
+    'submitted',
+    { expense_claim_form: () => ({ ...stored, actions: {} }), record_detail: () => ({ docstatus: 1 }) },
+    /^Expense claim EXP\/1 has been submitted/,
+  ],
+  ['deleted', { expense_claim_form: missing, record_detail: missing }, /^Expense claim EXP\/1 has been deleted/],
+])('says that the claim was %s by the time of saving', async (_, answers, says) => {
+  show('EXP/1')
+  await fill('Expense notes', 'By ferry')
+  Object.assign(server, answers)
+  fireEvent.click(await button('Save changes'))
+  await screen.findByText(says)
+  expect([sent, (await control('Expense notes')).value, screen.queryByText('Try again')]).toEqual([
+    [],
+    'By ferry',
+    null,
+  ])
+  cleanup()
+  show('EXP/1')
+  await screen.findByRole('heading', { name: says })
 })
 
 it('writes what the server has no value for as empty', () => {

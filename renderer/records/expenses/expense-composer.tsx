@@ -9,6 +9,7 @@ import {
   ComposerSection,
   ComposerToolbar,
   ErrorState,
+  failureKind,
   Notice,
   PageLoader,
   ReadNotice,
@@ -17,20 +18,23 @@ import {
   useReading,
   useUnsaved,
 } from '../../kit/index.ts'
+import { DraftEndNotice, DraftEndState, useDraftEnd } from '../../record-frame/index.ts'
 import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut, useSaving } from '../../shell/index.ts'
+import { CLOSED, mayChange, useClaimChanges } from './claim-changes.ts'
 import { OwnerCard, SettingsCard, TotalCard } from './expense-cards.tsx'
 import {
   blockedReason,
   claimOfForm,
   cleared,
   companyInView,
+  type ExpenseClaimForm,
   type ExpenseDraft,
   fitted,
   newClaim,
   sentClaim,
 } from './expense-form.ts'
 import { ExpenseLinesCard } from './expense-lines-card.tsx'
-import { expenseOptionsQuery, saveExpense, useExpenseDraft, useExpenseSaved } from './expense-queries.ts'
+import { createExpense, expenseOptionsQuery, useExpenseDraft, useExpenseSaved } from './expense-queries.ts'
 
 /** Writes a new claim, or changes the draft that `expenseId` names. It submits none. */
 export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
@@ -42,11 +46,13 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
 
   // The stored claim fills the form once. What is read of it later only tells whether it may still be changed.
   const stored = useExpenseDraft(expenseId)
-  const [loaded, setLoaded] = useState(isNew)
-  if (!loaded && stored.since && stored.query.data) {
-    setLoaded(true)
-    setDraft(claimOfForm(stored.query.data))
+  const [shown, setShown] = useState<ExpenseClaimForm>()
+  const load = (form: ExpenseClaimForm) => {
+    setShown(form)
+    setDraft(claimOfForm(form))
   }
+  if (!isNew && !shown && stored.since && stored.query.data) load(stored.query.data)
+  const loaded = isNew || shown !== undefined
 
   const asked = useQuery(expenseOptionsQuery(draft.company))
   // The last options stay in use while an account with other rights reads everything anew.
@@ -58,28 +64,51 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
     isNew ? 'The new expense claim' : `Expense claim ${expenseId}`,
     'The expense could not be saved',
   )
-  const mayWrite = isNew ? options?.canCreate === true : stored.query.data?.actions?.canEdit === true
+  const { saveChanges, newer, forgetNewer } = useClaimChanges(expenseId ?? '')
+  const write = async (mayGoOn: () => void): Promise<string> => {
+    if (!shown) return (await createExpense(sentClaim(draft))).id
+    try {
+      return await saveChanges(draft, shown, mayGoOn)
+    } catch (failure) {
+      // The claim may have been submitted or deleted.
+      if (failureKind(failure) !== 'unavailable') void stored.query.refetch()
+      throw failure
+    }
+  }
+  const mayWrite = isNew ? options?.canCreate === true : mayChange(stored.query.data)
   const blocked = blockedReason(draft)
   const canSave = loaded && options !== undefined && mayWrite && blocked === '' && !saving.running
   const save = () => {
     if (!canSave) return
-    saving.save(async () => {
-      const { id } = await saveExpense(expenseId, sentClaim(draft))
+    saving.save(async mayGoOn => {
+      const id = await write(mayGoOn)
       tellSaved()
       return `/expenses/${pathSegment(id)}`
     })
   }
   useSaveShortcut(save)
-  useUnsaved(() => {
-    const beginning = isNew ? cleared(draft) : stored.query.data && claimOfForm(stored.query.data)
+  const isWritten = () => {
+    const beginning = isNew ? cleared(draft) : shown && claimOfForm(shown)
     return beginning !== undefined && JSON.stringify(sentClaim(draft)) !== JSON.stringify(sentClaim(beginning))
+  }
+  useUnsaved(isWritten)
+  const { error } = stored.query
+  const isClosed = error ? failureKind(error) !== 'unavailable' : shown !== undefined && stored.since && !mayWrite
+  const end = useDraftEnd({
+    domain: 'expenses',
+    id: expenseId ?? '',
+    closed: !isNew && isClosed,
+    name: `Expense claim ${expenseId}`,
+    page: `/expenses/${pathSegment(expenseId ?? '')}`,
+    list: '/expenses',
   })
 
   const reading = useReading(stored.query)
   const choices = useReading(asked)
   const failed =
     !isNew && (reading.error || (!loaded && reading.problem)) ? reading : choices.error ? choices : undefined
-  if (failed && !stored.query.isFetching) {
+  if (end.sentence && !isWritten()) return <DraftEndState {...end} />
+  if (failed && !stored.query.isFetching && !end.looking && !end.sentence) {
     return <ErrorState message={failed.error?.message ?? failed.problem?.message ?? ''} retry={failed.retry} />
   }
   if (!loaded || (!options && asked.isLoading)) return <PageLoader />
@@ -98,7 +127,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
         caption="Business expense"
         title={isNew ? 'New Expense' : `Edit ${expenseId}`}
         backLabel="Back to expenses"
-        blocked={saving.running || !mayWrite ? '' : blocked}
+        blocked={saving.running || end.looking || end.sentence ? '' : mayWrite ? blocked : isClosed ? CLOSED : ''}
         onBack={() => navigate(isNew ? '/expenses' : `/expenses/${pathSegment(expenseId)}`)}
       >
         {isNew && (
@@ -115,9 +144,31 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
         <SaveButton label={label} icon={Save} saving={saving.running} canSave={canSave} onSave={save} />
       </ComposerToolbar>
       <ComposerNotices>
-        {saving.failure && (
-          <Notice tone="danger" dismissLabel="Dismiss error" onDismiss={saving.forget}>
+        <DraftEndNotice {...end} />
+        {saving.failure && !end.sentence && (
+          <Notice
+            tone="danger"
+            action={
+              newer && (
+                <Button
+                  variant="text"
+                  size="small"
+                  onClick={() => {
+                    load(newer)
+                    forgetNewer()
+                    saving.forget()
+                  }}
+                >
+                  Open the newer version
+                </Button>
+              )
+            }
+            dismissLabel="Dismiss error"
+            onDismiss={saving.forget}
+          >
             {saving.failure}
+            {newer &&
+              ' What you typed is still here, but it is not saved. Save again to put it in the place of theirs.'}
           </Notice>
         )}
         {draft.amountsDropped && (
@@ -128,7 +179,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
         {isNew && options && options.canCreate !== true && (
           <Notice tone="danger">You do not have permission to create Expense Claim drafts for this company.</Notice>
         )}
-        <ReadNotice problem={reading.problem ?? choices.problem} />
+        <ReadNotice problem={(!end.looking && !end.sentence && reading.problem) || choices.problem} />
       </ComposerNotices>
       <ComposerColumns
         busy={saving.running}

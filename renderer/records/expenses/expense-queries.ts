@@ -23,22 +23,26 @@ export const expenseOptionsQuery = (company: string) =>
     select: options => (options?.company === company ? options : null),
   })
 
+/** Past the cache. */
+export const readExpenseDraft = (id: string) => readBusiness('expense_claim_form', { name: id })
+
 /** `since`: the draft was read since the page opened. What the cache kept may be from before the last change. */
 export const useExpenseDraft = (id: string | undefined) => {
   const query = useQuery({
     queryKey: ['expense-claim-form', id],
-    queryFn: () => readBusiness('expense_claim_form', { name: id ?? '' }),
+    queryFn: () => readExpenseDraft(id ?? ''),
     enabled: id !== undefined,
     refetchOnMount: 'always',
   })
   return { query, ...useReadSinceOpened(query) }
 }
 
-/** Without an id a new claim. It stays a draft: claims are submitted in the workspace. */
-export const saveExpense = (id: string | undefined, payload: ExpenseClaimPayload) =>
-  id === undefined
-    ? writeBusiness('create_expense_claim', { payload, submit: 0 })
-    : writeBusiness('update_expense_claim', { name: id, payload, submit: 0 })
+/** It stays a draft: claims are submitted in the workspace. */
+export const createExpense = (payload: ExpenseClaimPayload) =>
+  writeBusiness('create_expense_claim', { payload, submit: 0 })
+
+export const changeExpense = (name: string, payload: ExpenseClaimPayload) =>
+  writeBusiness('update_expense_claim', { name, payload, submit: 0 })
 
 export const useExpenseSaved = () => {
   const client = useQueryClient()
