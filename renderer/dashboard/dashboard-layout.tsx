@@ -77,7 +77,7 @@ export const DashboardLayout = ({
 
   return (
     <>
-      <FiguresScope filters={filters} />
+      <FiguresScope filters={filters} ofSales />
       <PulseStrip label="Dashboard pulses" five={opensPurchases}>
         <PulseTile
           {...tiles.moneyIn}

@@ -54,7 +54,7 @@ const Content = () => {
     const includePurchases = releasePurchaseAccess(session ?? noRights)
     return (
       <div className={styles.page}>
-        <FiguresScope filters={filters} />
+        <FiguresScope filters={filters} ofSales />
         <DashboardPulseShell
           filters={filters}
           includePurchases={includePurchases}

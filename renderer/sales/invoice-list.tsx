@@ -178,19 +178,21 @@ export const CHOOSE_A_BUSINESS = 'Choose a business in the header to view invoic
 /** The totals above a list, or why there are none. */
 export const InvoiceTotals = ({
   filters,
+  ofSales,
   failure,
   problem,
   figures,
 }: {
   /** What the totals are narrowed by. */
   filters: Partial<WorkspaceFilters>
+  ofSales?: boolean
   failure?: string
   problem: ReadProblem | null
   figures: readonly BandFigure[]
 }) => (
   <>
     {!failure && <ReadNotice problem={problem} />}
-    <FiguresScope filters={filters} />
+    <FiguresScope filters={filters} ofSales={ofSales} />
     {failure ? <p className={styles.noTotals}>{failure}</p> : <FiguresBand figures={figures} />}
   </>
 )

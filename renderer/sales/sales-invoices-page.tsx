@@ -41,6 +41,7 @@ export const SalesInvoicesPage = () => {
     <section aria-label="Sales invoices" className={styles.page}>
       <InvoiceTotals
         filters={dashboardFiltersForBackend(filters, session?.backend)}
+        ofSales
         problem={problem}
         failure={dashboardNeedsCompany(filters, session) ? CHOOSE_A_BUSINESS : error?.message}
         figures={figures.map(([label, of]) => ({ label, value: data && formatMoney(of(data.invoices), currency) }))}

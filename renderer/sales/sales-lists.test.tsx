@@ -95,6 +95,8 @@ it('filters no purchases by a customer, and takes a filtered list for no new bus
   await screen.findByText(/your very first transaction/)
   act(() => useAppStore.getState().setFilters({ customer: 'ada', shift: 7 }))
   await screen.findByText(/^No sales invoice matches the chosen period and filters/)
+  // The totals of the POS know no customer.
+  screen.getByText(/^Mar 1–20 · .*All customers$/)
   unmount()
   asked = []
   show(<PurchaseInvoicesPage allowOutput />)

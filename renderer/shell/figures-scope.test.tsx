@@ -20,5 +20,12 @@ it.each([
   [{ warehouse: '8', shift: 4, customer: 'Bo' }, 'Harbour · #8 · Shift 4 · Customer “Bo”'],
   [{}, ''],
 ])('names what %j narrows', (filters, text) => {
-  expect(render(<FiguresScope filters={filters} />).container.textContent).toBe(text)
+  expect(render(<FiguresScope filters={filters} ofSales />).container.textContent).toBe(text)
+})
+
+it('says that sales are those of all customers only while one is chosen', () => {
+  act(() => useAppStore.getState().setFilters({ customer: 'Bo' }))
+  const march = { from: '2026-03-01', to: '2026-03-12' }
+  expect(render(<FiguresScope filters={march} ofSales />).container.textContent).toBe('Mar 1–12 · All customers')
+  expect(render(<FiguresScope filters={march} />).container.textContent).toBe('Mar 1–12')
 })

@@ -19,16 +19,20 @@ const periodLabel = ({ from, to }: Pick<WorkspaceFilters, 'from' | 'to'>): strin
 /** Names what narrows the figures beside it, as "Dec 1–26 · Marina Shop". The frame names the business. */
 export const FiguresScope = ({
   filters: { from, to, warehouse, shift, customer },
+  ofSales = false,
 }: {
   filters: Partial<WorkspaceFilters>
+  /** The figures could be those of one customer. Where they aren't although one is chosen, that is said. */
+  ofSales?: boolean
 }) => {
+  const chosen = useAppStore(state => state.filters.customer)
   const session = useAppStore(state => state.session)
   const shifts = useAppStore(state => state.shifts)
   const words = [
     from !== undefined && to !== undefined && periodLabel({ from, to }),
     locationLabel(warehouse, session),
     shift !== undefined && `Shift ${shifts.find(({ id }) => id === shift)?.name ?? shift}`,
-    customer && `Customer “${customer}”`,
+    customer ? `Customer “${customer}”` : ofSales && chosen && 'All customers',
   ].filter(Boolean)
   return words.length > 0 && <p className={styles.scope}>{words.join(' · ')}</p>
 }
