@@ -103,6 +103,7 @@ export const connectionMethods = (transport: AssistantTransport) => ({
       input: body,
       write: () => ({ body, timeout: VERIFICATION_TIMEOUT }),
       read: answer => normalizedConnection(answer),
+      addressOf: ({ connection }) => `/connections/${connection.id}`,
       givenKey,
     })
   },

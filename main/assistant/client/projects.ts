@@ -33,6 +33,8 @@ const projectBody = ({ name, description, instructions }: Partial<VynAiProjectIn
         : boundedText(instructions, 'instructions', MAX_PROJECT_INSTRUCTIONS_LENGTH),
   })
 
+const fileAddress = (project: number, file: string) => `/projects/${project}/files/${encodeURIComponent(file)}`
+
 const normalizedProject = (value: unknown, expectedId?: number): { project: VynAiProject } => {
   const answer = fields(value)
   const project = normalizeProject(answer.project ?? answer)
@@ -60,6 +62,7 @@ export const projectMethods = (transport: AssistantTransport, uploads: Uploads) 
       input: body,
       write: () => ({ body }),
       read: answer => normalizedProject(answer),
+      addressOf: ({ project }) => `/projects/${project.id}`,
       givenKey,
     })
   },
@@ -115,6 +118,7 @@ export const projectMethods = (transport: AssistantTransport, uploads: Uploads) 
         const file = normalizeProjectFile(fields(answer).file ?? answer)
         return file ? { file } : refuse('Vyn returned invalid project file details.', true)
       },
+      addressOf: ({ file }) => fileAddress(project, file.id),
       givenKey,
     })
   },
@@ -127,7 +131,7 @@ export const projectMethods = (transport: AssistantTransport, uploads: Uploads) 
   ): Promise<VynAiDeleted<string>> {
     const id = projectId(project)
     if (!PROJECT_FILE_ID.test(fileId)) return refuse('That file is not available.')
-    const path = `/projects/${id}/files/${encodeURIComponent(fileId)}`
+    const path = fileAddress(id, fileId)
     const answer = fields(await transport.delete(session, path, { deleted: true, id: fileId }, { key }))
     return answer.deleted === true &&
       (answer.id === fileId || (typeof answer.id === 'number' && `${answer.id}` === fileId))

@@ -37,6 +37,8 @@ interface Creation<T> {
   /** Makes the request. For one key it is the same each time, to the last byte. */
   write: (key: string) => Pick<AssistantCall, 'body' | 'timeout'>
   read: (answer: unknown) => T
+  /** The path at which the record can be deleted, if it can. */
+  addressOf?: (record: T) => string
   /** The key of a caller that keeps one of its own for this record. */
   givenKey?: string
   /** For the log. */
@@ -62,6 +64,7 @@ const headers = ({ vyn }: DesktopSession, key?: string): Record<string, string> 
 }
 
 const accountOf = ({ siteUrl, user, deviceId, vyn }: DesktopSession) => [siteUrl, user.id, deviceId, vyn?.business_id]
+const recordAt = (session: DesktopSession, path: string) => JSON.stringify([accountOf(session), path])
 
 const json = (body: object): string => {
   const text = JSON.stringify(body)
@@ -74,6 +77,7 @@ const json = (body: object): string => {
 export class AssistantTransport {
   private readonly creations: OpenCreations
   private readonly openDeletions = new Set<string>()
+  private readonly deleted = new Set<string>()
 
   constructor(private readonly services: AssistantServices) {
     this.creations = new OpenCreations(services.clock)
@@ -95,24 +99,29 @@ export class AssistantTransport {
    * Makes a record and reads what the service says of it. Until that has been understood, the same `input` of the same
    * account goes out under the same key: a user who repeats it gets one record.
    */
-  create<T>(
-    session: DesktopSession,
-    path: string,
-    { input, write, read, givenKey, name = `request failed: POST ${path}` }: Creation<T>,
-  ): Promise<T> {
+  create<T>(session: DesktopSession, path: string, creation: Creation<T>): Promise<T> {
+    const { name = `request failed: POST ${path}` } = creation
+    return this.reporting(name, () => this.askFor(session, path, creation))
+  }
+
+  private async askFor<T>(session: DesktopSession, path: string, creation: Creation<T>): Promise<T> {
+    const { input, write, read, addressOf, givenKey } = creation
     // Only the digest is kept: there may be passwords in it.
-    const creation = sha256(JSON.stringify([accountOf(session), path, input]))
-    const key = givenKey ?? this.creations.begin(creation).idempotencyKey
-    return this.reporting(name, async () => {
-      try {
-        const record = read(unwrap((await this.exchange(session, 'POST', path, { ...write(key), key })).json()))
-        this.creations.settle(creation)
-        return record
-      } catch (failure) {
-        if (failure instanceof RefusedAnswer && isDecision(failure)) this.creations.settle(creation)
-        throw failure
-      }
-    })
+    const digest = sha256(JSON.stringify([accountOf(session), path, input]))
+    const isRepeated = this.creations.isOpen(digest)
+    const key = givenKey ?? this.creations.begin(digest).idempotencyKey
+    let record: T
+    try {
+      record = read(unwrap((await this.exchange(session, 'POST', path, { ...write(key), key })).json()))
+      this.creations.settle(digest)
+    } catch (failure) {
+      if (failure instanceof RefusedAnswer && isDecision(failure)) this.creations.settle(digest)
+      throw failure
+    }
+    const known = addressOf && recordAt(session, addressOf(record))
+    const isGone = known !== undefined && (this.deleted.has(known) || this.openDeletions.has(known))
+    // The key was kept for a record that the user has found and deleted since: this is to be another one.
+    return isRepeated && isGone ? this.askFor(session, path, creation) : record
   }
 
   /**
@@ -120,15 +129,19 @@ export class AssistantTransport {
    * answer is `done` then.
    */
   delete(session: DesktopSession, path: string, done: object, call: AssistantCall = {}): Promise<unknown> {
-    const record = JSON.stringify([accountOf(session), path])
+    const record = recordAt(session, path)
     return this.reporting(`request failed: DELETE ${path}`, async () => {
       try {
         const answer = unwrap((await this.exchange(session, 'DELETE', path, call)).json())
         this.openDeletions.delete(record)
+        this.deleted.add(record)
         return answer
       } catch (failure) {
         if (!(failure instanceof RefusedAnswer) || failure.status >= 500) this.openDeletions.add(record)
-        else if (isDecision(failure) && this.openDeletions.delete(record) && failure.status === 404) return done
+        else if (isDecision(failure) && this.openDeletions.delete(record) && failure.status === 404) {
+          this.deleted.add(record)
+          return done
+        }
         throw failure
       }
     })

@@ -42,6 +42,36 @@ describe('a creation that the user repeats', () => {
     expect(again === first).toBe(same)
   })
 
+  it.each<[string, { id: unknown }, (vynAi: Service) => Promise<unknown>, (vynAi: Service) => Promise<unknown>]>([
+    [
+      'project',
+      { id: 7, name: 'Harbour' },
+      vynAi => vynAi.createProject(posSession, { name: 'Harbour' }),
+      vynAi => vynAi.deleteProject(posSession, 7),
+    ],
+    [
+      'project file',
+      { id: 17, name: 'a.txt', size: 4 },
+      vynAi => vynAi.addProjectFile(posSession, 7, uuid(1)),
+      vynAi => vynAi.removeProjectFile(posSession, 7, '17'),
+    ],
+    [
+      'mailbox',
+      { id: uuid(2), provider: 'imap', status: 'active', account_email: 'ann@acme.test' },
+      vynAi => vynAi.createImapConnection(posSession, mailbox),
+      vynAi => vynAi.deleteConnection(posSession, uuid(2)),
+    ],
+  ])('is another %s once the first one was deleted', async (_, made, create, remove) => {
+    const service = scriptedService('timeout', success({ deleted: true, id: made.id }), success(made), success(made))
+    await expect(create(service.vynAi)).rejects.toThrow()
+    await remove(service.vynAi)
+    await create(service.vynAi)
+    const [lost, , answeredAgain, another] = keysOf(service)
+    expect(answeredAgain).toBe(lost)
+    expect(another).not.toBe(lost)
+    expect(service.sent).toHaveLength(4)
+  })
+
   it('is the same project file when its file was chosen and uploaded again', async () => {
     const uploaded = (digit: number) => success({ id: uuid(digit), name: 'a.txt', size: 4 })
     const service = scriptedService(uploaded(1), 'timeout', uploaded(2), success({ id: 1, name: 'a.txt' }))

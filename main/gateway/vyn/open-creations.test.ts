@@ -35,6 +35,19 @@ it.each<[string, PosAnswer | Error, boolean]>([
   expect(new Set(ids).size).toBe(same ? 3 : 4)
 })
 
+it.each([
+  ['another one after the first was deleted', {}, 2],
+  ['the first one when its deletion was refused', { status: 422, body: { ok: false, error: {} } }, 1],
+])('a creation whose answer was lost makes %s', async (_, deletion, keys) => {
+  const answers = [new NoAnswerError('timeout'), deletion]
+  const pos = scriptedPos(() => answers.shift() ?? made)
+  await expect(pos.ask('save_business_contact', { payload })).rejects.toThrow()
+  await pos.ask('delete_business_contact', { kind: 'customer', name: '7' }).catch(() => null)
+  await pos.ask('save_business_contact', { payload })
+  const creations = pos.sent.filter(({ method }) => method === 'POST')
+  expect(new Set(creations.map(({ headers }) => headers['Idempotency-Key'])).size).toBe(keys)
+})
+
 it('an outcome that stays unknown counts as none after ten minutes', async () => {
   const pos = scriptedPos(() => new NoAnswerError('timeout'))
   for (const wait of [9 * MINUTE, MINUTE, 0]) {

@@ -14,6 +14,8 @@ export class OpenCreations {
   private readonly open = new Map<string, CreationIds & { until: number; before: unknown }>()
   /** The records that an answer has told of. None of them is the one whose answer was lost, however alike they are. */
   readonly told = new Set<string>()
+  /** The addresses of records that were deleted, or may have been. */
+  readonly deleted = new Set<string>()
 
   constructor(private readonly clock: Pick<Clock, 'now'>) {}
 

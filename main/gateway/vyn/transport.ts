@@ -16,7 +16,7 @@ import { type DesktopSession, PermissionDeniedError, SessionExpiredError, type V
 import { kindOfAnswer, VynRequestError } from '../errors.ts'
 import { query } from '../query.ts'
 import type { CreationIds, OpenCreations } from './open-creations.ts'
-import { text } from './readers.ts'
+import { nativeRecord, text } from './readers.ts'
 import { RecordLists } from './record-lists.ts'
 
 export interface VynServices {
@@ -51,6 +51,12 @@ const INVALID_RESPONSE = 'Vyn returned an invalid response.'
 const isRefusal = ({ status }: HttpResponse, body: unknown): boolean =>
   isVynFailure(body) && status < 500 && ![401, 409, 429].includes(status)
 
+/** Of the record that was made, or of each document of an upload. */
+const idsOf = (data: unknown): string[] => {
+  const { documents } = fields(data)
+  return (Array.isArray(documents) ? documents : [nativeRecord(data)]).map(record => text(fields(record).id))
+}
+
 const vynFailure = (answer: unknown, status?: number): VynRequestError => {
   const error = fields(fields(answer).error)
   const message =
@@ -84,7 +90,11 @@ export class VynTransport {
 
   /** The data of the answer's envelope. */
   async send(method: VynRequest['method'], path: VynBusinessRoute, options: Omit<VynRequest, 'method' | 'path'> = {}) {
-    return this.dataOf(path, await this.exchange({ method, path, ...options }))
+    const { deleted } = this.creations
+    if (method === 'DELETE') deleted.add(path)
+    const answer = await this.exchange({ method, path, ...options })
+    if (method === 'DELETE' && answer && isRefusal(answer, answer.json())) deleted.delete(path)
+    return this.dataOf(path, answer)
   }
 
   /**
@@ -103,6 +113,7 @@ export class VynTransport {
     read: (data: unknown) => T,
   ): Promise<T> {
     const input = JSON.stringify([path, given])
+    const isRepeated = this.creations.isOpen(input)
     const ids = this.creations.begin(input)
     const answer = await this.exchange({
       method: 'POST',
@@ -111,9 +122,12 @@ export class VynTransport {
       ...write(ids),
     })
     if (answer && isRefusal(answer, answer.json())) this.creations.settle(input)
-    const record = read(this.dataOf(path, answer))
+    const data = this.dataOf(path, answer)
+    const record = read(data)
     this.creations.settle(input)
-    return record
+    const isGone = idsOf(data).some(id => this.creations.deleted.has(`${path}/${id}`))
+    // The key was kept for a record that the user has found and deleted since: this is to be another one.
+    return isRepeated && isGone ? this.createAs(path, given, write, read) : record
   }
 
   private dataOf(path: VynBusinessRoute, answer: HttpResponse | null): unknown {
