@@ -28,7 +28,7 @@ export const FloatingField = ({
   return (
     <div className={classes(styles.field, rest.disabled && styles.fieldOff)}>
       <input {...rest} id={id} className={styles.input} />
-      <label htmlFor={id} className={quietLabel ? styles.quietLabel : styles.floating}>
+      <label htmlFor={id} className={quietLabel ? styles.quiet : styles.floating}>
         {label}
       </label>
       {after}

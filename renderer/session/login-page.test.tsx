@@ -50,6 +50,7 @@ it.each([
 ])('offers what is enabled: %j', async (offered, names) => {
   await open(offered)
   expect(buttons()).toEqual(names)
+  expect(screen.getByRole('heading', { level: 1 }).textContent).toBe('Sign in')
   expect(document.activeElement).toBe(screen.getByLabelText('Email or username'))
 })
 

@@ -12,7 +12,17 @@ import type { OrvantaBridge } from '../../bridge/index.ts'
 import { VYN_ENTERPRISE_DOMAIN } from '../../shared/enterprise-workspace.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import { settings } from '../../shared/settings.ts'
-import { Button, classes, LinkButton, Logo, Notice, PlainIconButton, Spinner, WindowControls } from '../kit/index.ts'
+import {
+  Button,
+  classes,
+  LinkButton,
+  Logo,
+  Notice,
+  PageTitle,
+  PlainIconButton,
+  Spinner,
+  WindowControls,
+} from '../kit/index.ts'
 import { FloatingField, Heading } from './form-parts.tsx'
 import { GoogleIcon } from './google-icon.tsx'
 import styles from './login-page.module.css'
@@ -105,6 +115,7 @@ const CredentialForm = ({ flow, state }: { flow: SignInFlow; state: SignInState 
   }
   return (
     <>
+      <PageTitle className={styles.quiet}>Sign in</PageTitle>
       <form className={styles.form} onSubmit={submit} noValidate>
         <FloatingField
           label="Email or username"
