@@ -7,7 +7,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { type Application, launch, serve, until } from './harness.ts'
-import { button, field, press, shows } from './page-steps.ts'
+import { button, field, go, press, shows } from './page-steps.ts'
+import { signedInAs, signIn } from './sign-in-page.ts'
 
 const services = await serve()
 beforeEach(() => services.switches.reset())
@@ -82,6 +83,21 @@ describe('an update that waits', () => {
     await shows(build.application.page, 'Update ready')
     return build
   }
+
+  it('covers nothing of a chat', async () => {
+    const { application } = await waiting()
+    const { page } = application
+    await signIn(application, { username: 'mara', password: services.password })
+    await signedInAs(application, 'Mara Lindqvist')
+    await go(page, '/vyn-ai')
+    const send = await button(page, 'Send').waitHandle()
+    await shows(page, 'Update ready')
+    const isFree = send.evaluate(found => {
+      const { x, y, width, height } = found.getBoundingClientRect()
+      return found.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+    })
+    expect(await isFree).toBe(true)
+  })
 
   it('is installed when the application quits', async () => {
     const { application, version, started } = await waiting()

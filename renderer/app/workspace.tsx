@@ -6,7 +6,6 @@ import { Shell } from './frame/shell.tsx'
 import { PageStack } from './page-stack.tsx'
 import type { AssistantProps } from './page-table.tsx'
 import { RouteRedirect, SigningOut, StateScreen } from './state-screens.tsx'
-import { UpdateBanner } from './update-banner/update-banner.tsx'
 import styles from './workspace.module.css'
 import { workspaceRoutes } from './workspace-routes.tsx'
 
@@ -48,7 +47,6 @@ export const Workspace = ({
             </Suspense>
           </ErrorBoundary>
         </Shell>
-        <UpdateBanner />
       </div>
       {cover}
     </>

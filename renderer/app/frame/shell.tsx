@@ -16,6 +16,7 @@ import { CommandPalette } from '../command-palette.tsx'
 import { navigationEntries } from '../page-table.tsx'
 import { rightsOf } from '../rights.ts'
 import { GlobalSearch } from '../search/global-search.tsx'
+import { UpdateBanner } from '../update-banner/update-banner.tsx'
 import { DecisionOutcome } from './decision-outcome.tsx'
 import { FailedSaves } from './failed-saves.tsx'
 import { useNarrowWindow } from './narrow-window.ts'
@@ -100,6 +101,9 @@ export const Shell = ({
           <DecisionOutcome />
           <FailedSaves />
           <PageArea path={path}>{children}</PageArea>
+          <div className={styles.updates}>
+            <UpdateBanner />
+          </div>
         </div>
       </div>
       <GlobalSearch ref={searchField} open={overlay === 'search'} onClose={() => setOverlay(null)} />
