@@ -165,7 +165,8 @@ const describe = (services: Services): string => {
   const { incomingPassword, outgoingPassword, deadServers } = mailFaults
   const width = Math.max(...services.accounts.map(({ email }) => email.length))
   return [
-    'The back-end services run on this machine. Sign in with',
+    'The back-end services run on this machine. Their businesses begin anew with each start, without what was entered',
+    'before. Sign in with',
     ...services.accounts.map(({ email, about }) => `  ${email.padEnd(width)}  ${about}`),
     `  password ${services.password}, verification code ${services.code}`,
     `  Vyn POS: ${services.posSite}`,
