@@ -60,7 +60,7 @@ export {
 export { Money } from './money.tsx'
 export { useNextPageSentinel } from './next-page.ts'
 export { Notice } from './notice.tsx'
-export { NumberField } from './number-field.tsx'
+export { NumberField, TypedNumbers } from './number-field.tsx'
 export {
   currencyFractionDigits,
   fileSize,

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { createContext, useContext, useState } from 'react'
 import { TextField, type TextFieldProps } from './field.tsx'
 import { readNumber, type TypedNumber } from './read-number.ts'
 
@@ -7,6 +7,9 @@ const written = (value: TypedNumber): string => (Number.isNaN(value) ? '' : Stri
 /** An empty field may stand for 0. */
 const isSame = (one: TypedNumber, other: TypedNumber): boolean =>
   Number(one) === Number(other) || (Number.isNaN(one) && Number.isNaN(other))
+
+/** What was typed last into each field with a `name`: a form in several parts keeps it for those that are put away. */
+export const TypedNumbers = createContext<Map<string, string> | null>(null)
 
 /**
  * A number, or none when it is empty. The text stays as it is typed until the field is left; one that is no number stays
@@ -26,7 +29,8 @@ export const NumberField = ({
   min?: number
   max?: number
 }) => {
-  const [typed, setTyped] = useState<string>()
+  const kept = useContext(TypedNumbers)
+  const [typed, setTyped] = useState(() => (Number.isNaN(value) ? kept?.get(rest.name ?? '') : undefined))
   const read = typed === undefined ? undefined : readNumber(typed)
   // Whoever types "0.05" into a field that is empty at 0 is not disturbed on the way.
   // Whoever types "-55" must not end up with 5, as the first of its digits would be taken for a 0.
@@ -45,6 +49,7 @@ export const NumberField = ({
       value={stands ? typed : written(value)}
       onChange={({ currentTarget }) => {
         setTyped(currentTarget.value)
+        if (rest.name) kept?.set(rest.name, currentTarget.value)
         onChange(readNumber(currentTarget.value).value)
       }}
       onBlur={() => problem || setTyped(undefined)}

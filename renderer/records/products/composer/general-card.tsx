@@ -115,6 +115,7 @@ export const GeneralCard = ({
             {sees('weightPerUnit') && (
               <NumberField
                 label="Weight per unit"
+                name="weightPerUnit"
                 min={0}
                 disabled={!may('weightPerUnit')}
                 value={form.weightPerUnit}

@@ -29,6 +29,7 @@ export const PricesCard = (props: CardProps & { currency: string }) => {
               key={field}
               label={label}
               aria-label={name}
+              name={field}
               before={currency}
               min={0}
               disabled={!rights.may(field)}
@@ -97,6 +98,7 @@ const AdditionalUnits = ({ form: { units, stockUom }, options, rights, set }: Ca
                 <td>
                   <NumberField
                     label={`${uom || `Unit ${place + 1}`} conversion`}
+                    name={clientKey}
                     quietLabel
                     min={0.0001}
                     disabled={!writable}

@@ -1,5 +1,6 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { scriptBridge } from '../../../shell/bridge.fixture.ts'
 import { navigate, pathname, useAppStore } from '../../../shell/index.ts'
@@ -318,6 +319,43 @@ it('shows at the POS only what it has', async () => {
   expect(screen.queryByRole('button', { name: 'Create category' })).toBeNull()
   await turnTo('Availability')
   await screen.findByText('Opening stock is not available for this role.')
+})
+
+it('keeps a number that can’t be read, with what is wrong, while other parts of the form are open', async () => {
+  answers.product_options = () => options({ createFields: [...createFields, 'sellingPrice', 'weightPerUnit'] })
+  start()
+  await type('SKU *', 'MUG/1')
+  await type('Product name *', 'Travel mug')
+  await type('Weight per unit', '2')
+  await turnTo('Product Prices')
+  await type('Selling price', '12,5,0')
+  await screen.findByText('Not a number.')
+  await turnTo('General')
+  await screen.findByText('Correct the marked number to continue.')
+  await turnTo('Product Prices')
+  expect((await screen.findByLabelText<HTMLInputElement>('Selling price')).value).toBe('12,5,0')
+  await screen.findByText('Not a number.')
+})
+
+it('empties the prices when the company has another currency, and says so', async () => {
+  answers.product_options = () =>
+    options({
+      createFields: [...createFields, 'sellingPrice'],
+      companies: [
+        { name: 'North Wind', currency: 'AED' },
+        { name: 'South Wind', currency: 'OMR' },
+      ],
+    })
+  start()
+  await turnTo('Product Prices')
+  await type('Selling price', '100')
+  await turnTo('Opening Stock')
+  const user = userEvent.setup()
+  await user.click(await screen.findByRole('combobox', { name: 'Company' }))
+  await user.click(await screen.findByRole('option', { name: 'South Wind' }))
+  await screen.findByText(/^South Wind uses another currency, so the prices were taken out\./)
+  await turnTo('Product Prices')
+  expect((await screen.findByLabelText<HTMLInputElement>('Selling price')).value).toBe('')
 })
 
 it('takes back the picture that was chosen for a new product', async () => {

@@ -14,6 +14,7 @@ import {
   resolveCurrency,
   StateView,
   Tabs,
+  TypedNumbers,
   useUnsaved,
 } from '../../../kit/index.ts'
 import { refreshProductQueries } from '../../../record-frame/index.ts'
@@ -98,6 +99,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
   const { options, stored, failure, loading, optionsAreOld, readOptions, readPermitted } = useEditorAnswers(productId)
   const sessionCurrency = useAppStore(state => state.session?.currency)
   const [section, setSection] = useState<Section>()
+  const [typedNumbers] = useState(() => new Map<string, string>())
 
   // Filled once; later answers change what may be written, never what was typed.
   const [draft, setDraft] = useState<ProductDraft>()
@@ -158,7 +160,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
     options,
     rights,
     set: (field, value) => {
-      if (rights.may(field)) change(now => changeField(now, field, value))
+      if (rights.may(field)) change(now => changeField(now, field, value, options.companies))
     },
   }
   const cards: Record<Section, () => ReactNode> = {
@@ -197,12 +199,17 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
           <Notice tone="danger">Product options could not be refreshed. Your unsaved changes are preserved.</Notice>
         )}
         {saving.failure && <Notice tone="danger">{saving.failure}</Notice>}
+        {draft.pricesDropped && (
+          <Notice tone="warning" onDismiss={() => change(now => ({ ...now, pricesDropped: false }))}>
+            {form.company} uses another currency, so the prices were taken out. Enter them again in that currency.
+          </Notice>
+        )}
       </ComposerNotices>
       <div className={styles.tabs}>
         <Tabs label="Product sections" tabs={sections} value={open} onChange={setSection} />
       </div>
       <ComposerColumns busy={saving.running} side={<ProductPreview form={form} picture={picture} rights={rights} />}>
-        {cards[open]()}
+        <TypedNumbers value={typedNumbers}>{cards[open]()}</TypedNumbers>
       </ComposerColumns>
       <ConfirmDialog
         open={asking}

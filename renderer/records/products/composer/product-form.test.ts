@@ -14,10 +14,16 @@ import {
   storedProduct,
 } from './product-form.ts'
 
+const companies = [
+  { name: 'North', currency: 'AED' },
+  { name: 'South', currency: 'AED' },
+  { name: 'East', currency: 'OMR' },
+  { name: 'West', currency: 'EUR' },
+]
 const options = {
   itemGroups: ['Cups', 'Pans'],
   uoms: ['Box', 'Nos'],
-  companies: [{ name: 'North', currency: 'AED' }],
+  companies,
 } as ProductComposerOptions
 const complete = { itemCode: 'MUG', itemName: 'Mug' }
 const draft = (fields: Partial<ProductFormState> = {}, changed: ProductField[] = []): ProductDraft => ({
@@ -72,6 +78,12 @@ it.each<[string, Partial<ProductFormState>, string]>([
     { productType: 'variable', buyingPrice: -1, variantAttributes: [attribute('a', 1)] },
     '',
   ],
+  ['a price that is no number', { buyingPrice: Number.NaN }, 'Correct the marked number to continue.'],
+  [
+    'such a price of a variable product, which asks for none',
+    { productType: 'variable', buyingPrice: Number.NaN, variantAttributes: [attribute('a', 1)] },
+    '',
+  ],
   ['an endless weight', { weightPerUnit: Number.POSITIVE_INFINITY }, 'Weight cannot be negative.'],
 ])('judges a new product with %s', (_name, fields, reason) => {
   expect(blockedReason(draft(fields), true)).toBe(reason)
@@ -86,7 +98,7 @@ it('counts an attribute without values as one', () => {
 it('empties the opening stock when it no longer fits, and only then', () => {
   const openingStock = [{ warehouse: 'W', quantity: 3, valuationRate: 2 }]
   const left = <Field extends ProductField>(field: Field, value: ProductFormState[Field]) =>
-    changeField(draft({ openingStock }), field, value).form.openingStock.length
+    changeField(draft({ openingStock }), field, value, companies).form.openingStock.length
   expect([
     left('company', 'North'),
     left('company', 'South'),
@@ -95,6 +107,21 @@ it('empties the opening stock when it no longer fits, and only then', () => {
     left('productType', 'single'),
     left('productType', 'variable'),
   ]).toEqual([1, 0, 1, 0, 1, 0])
+})
+
+it('puts the prices aside in another currency, and has them again in their own', () => {
+  const after = (...visited: string[]) => {
+    const begun = draft({ sellingPrice: 100, buyingPrice: 60 })
+    const { form, pricesDropped } = visited.reduce(
+      (now, company) => changeField(now, 'company', company, companies),
+      begun,
+    )
+    return [form.sellingPrice, form.buyingPrice, pricesDropped === true]
+  }
+  expect(after('South')).toEqual([100, 60, false])
+  expect(after('East')).toEqual(['', '', true])
+  expect(after('East', 'West')).toEqual(['', '', true])
+  expect(after('East', 'West', 'South')).toEqual([100, 60, false])
 })
 
 it('sends of a new product what it needs and what was entered', () => {

@@ -13,6 +13,7 @@ import {
   unitFields,
 } from '../../../../shared/requests/products.ts'
 import { fits } from '../../../../shared/requests/shapes.ts'
+import { haveSameCurrency } from '../../../shell/index.ts'
 import {
   type Amount,
   mayCreateProducts,
@@ -41,10 +42,17 @@ export type ProductSavePayload = Partial<NewProductPayload> & Pick<ChangedProduc
 export type ProductField = keyof ProductSavePayload
 const productEditableFields = [...Object.keys(newProductFields), 'removeImage'] as ProductField[]
 
+type Companies = ProductComposerOptions['companies']
+type Prices = Pick<ProductFormState, 'sellingPrice' | 'buyingPrice'>
+
 /** The form with the fields that the user has changed; what was filled in for them is not among these. */
 export interface ProductDraft {
   form: ProductFormState
   changed: ReadonlySet<ProductField>
+  /** Prices that were entered in other currencies, each with a company that has it. */
+  pricesAside?: readonly { company: string; prices: Prices }[]
+  /** Prices were put aside and none has come in their place, and nobody has taken note of it. */
+  pricesDropped?: boolean
 }
 
 // ---- What may be seen and written ----------------------------------------------------------------------------------
@@ -129,30 +137,57 @@ const emptiesOpeningStock = (before: ProductFormState, after: ProductFormState, 
   (field === 'maintainStock' && !after.maintainStock) ||
   (field === 'productType' && after.productType !== 'single')
 
-export const changeField = <Field extends ProductField>(
-  { form, changed }: ProductDraft,
-  field: Field,
-  value: ProductFormState[Field],
-): ProductDraft => {
-  const next = { ...form, [field]: value }
+const hasPrice = ({ sellingPrice, buyingPrice }: Prices): boolean => sellingPrice !== '' || buyingPrice !== ''
+
+/** Prices are no good in another currency: they go, and those that were entered in this one before come back. */
+const exchangePrices = (draft: ProductDraft, before: string, companies: Companies): ProductDraft => {
+  const { form, pricesAside = [] } = draft
+  const { company, sellingPrice, buyingPrice } = form
+  if (haveSameCurrency(companies, before, company)) return draft
+  const isBack = (one: { company: string }) => haveSameCurrency(companies, one.company, company)
+  const prices = pricesAside.find(isBack)?.prices ?? { sellingPrice: '', buyingPrice: '' }
+  const aside = [...pricesAside.filter(one => !isBack(one)), { company: before, prices: { sellingPrice, buyingPrice } }]
   return {
-    form: emptiesOpeningStock(form, next, field) ? { ...next, openingStock: [] } : next,
-    changed: new Set(changed).add(field),
+    ...draft,
+    form: { ...form, ...prices },
+    pricesAside: aside,
+    pricesDropped: !hasPrice(prices) && aside.some(one => hasPrice(one.prices)),
   }
 }
 
-export const chooseImage = ({ form, changed }: ProductDraft, imageUpload: ProductMediaSelection): ProductDraft => {
+export const changeField = <Field extends ProductField>(
+  draft: ProductDraft,
+  field: Field,
+  value: ProductFormState[Field],
+  companies: Companies,
+): ProductDraft => {
+  const { form, changed } = draft
+  const next = { ...form, [field]: value }
+  return exchangePrices(
+    {
+      ...draft,
+      form: emptiesOpeningStock(form, next, field) ? { ...next, openingStock: [] } : next,
+      changed: new Set(changed).add(field),
+    },
+    form.company,
+    companies,
+  )
+}
+
+export const chooseImage = (draft: ProductDraft, imageUpload: ProductMediaSelection): ProductDraft => {
+  const { form, changed } = draft
   const fields = new Set(changed).add('imageUpload')
   fields.delete('removeImage')
-  return { form: { ...form, imageUpload, removeImage: false }, changed: fields }
+  return { ...draft, form: { ...form, imageUpload, removeImage: false }, changed: fields }
 }
 
 /** With it goes the stored picture, where there is one that may go; else only the choice is taken back. */
-export const dropImage = ({ form, changed }: ProductDraft, removesStored: boolean): ProductDraft => {
+export const dropImage = (draft: ProductDraft, removesStored: boolean): ProductDraft => {
+  const { form, changed } = draft
   const fields = new Set(changed)
   fields.delete('imageUpload')
   if (removesStored) fields.add('removeImage')
-  return { form: { ...form, imageUpload: undefined, removeImage: removesStored }, changed: fields }
+  return { ...draft, form: { ...form, imageUpload: undefined, removeImage: removesStored }, changed: fields }
 }
 
 // ---- What it lacks -------------------------------------------------------------------------------------------------
@@ -190,14 +225,13 @@ const areUnitsValid = ({ units, stockUom }: ProductFormState): boolean => {
 const arePricesValid = ({ productType, sellingPrice, buyingPrice }: ProductFormState): boolean =>
   productType === 'variable' || (isNotNegative(sellingPrice) && isNotNegative(buyingPrice))
 
-/** No field holds a text that is no number. */
-const areNumbersRead = ({ weightPerUnit, sellingPrice, buyingPrice, units, openingStock }: ProductFormState): boolean =>
+/** No field that is shown holds a text that is no number. */
+const areNumbersRead = (form: ProductFormState): boolean =>
   ![
-    weightPerUnit,
-    sellingPrice,
-    buyingPrice,
-    ...units.map(({ conversionFactor }) => conversionFactor),
-    ...openingStock.flatMap(({ quantity, valuationRate }) => [quantity, valuationRate]),
+    form.weightPerUnit,
+    ...(form.productType === 'variable' ? [] : [form.sellingPrice, form.buyingPrice]),
+    ...form.units.map(({ conversionFactor }) => conversionFactor),
+    ...form.openingStock.flatMap(({ quantity, valuationRate }) => [quantity, valuationRate]),
   ].some(Number.isNaN)
 
 /** Every number is one that the server can hold. */

@@ -133,6 +133,7 @@ const OpeningStock = ({ form, options, rights, set, currency }: CardProps & { cu
                 <td>
                   <NumberField
                     label={`${name} opening quantity`}
+                    name={`quantity ${name}`}
                     quietLabel
                     min={0}
                     disabled={!writable}
@@ -143,6 +144,7 @@ const OpeningStock = ({ form, options, rights, set, currency }: CardProps & { cu
                 <td>
                   <NumberField
                     label={`${name} unit cost`}
+                    name={`cost ${name}`}
                     quietLabel
                     min={0.000001}
                     disabled={!writable}
