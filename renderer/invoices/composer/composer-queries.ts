@@ -6,7 +6,7 @@ import { CancelledError, keepPreviousData, queryOptions, useQuery, useQueryClien
 import { compact } from '../../../shared/plain-checks.ts'
 import type { ChangedInvoicePayload, InvoicePayload } from '../../../shared/requests/invoices.ts'
 import { useReadSinceOpened } from '../../record-frame/index.ts'
-import { readBusiness, refreshAfter, writeBusiness } from '../../shell/index.ts'
+import { readBusiness, writeBusiness } from '../../shell/index.ts'
 import type { SalesInvoiceOptions } from './invoice-form.ts'
 
 export interface OptionsRequest {
@@ -79,8 +79,3 @@ export const createInvoice = (payload: InvoicePayload) => writeBusiness('create_
 /** `modified` names the version that was changed; the server refuses it when there is a newer one. */
 export const updateInvoice = (name: string, modified: string, payload: ChangedInvoicePayload) =>
   writeBusiness('update_sales_invoice', { name, modified, payload, submit: 0 })
-
-export const useInvoiceSaved = () => {
-  const client = useQueryClient()
-  return (): void => void refreshAfter(client, 'sales')
-}

@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { Save } from 'lucide-react'
 import { useCallback, useDeferredValue, useMemo, useState } from 'react'
 import { beginning } from '../../../shared/plain-checks.ts'
@@ -21,6 +22,7 @@ import { DraftEndNotice, DraftEndState, useDraftEnd } from '../../record-frame/i
 import {
   navigate,
   pathSegment,
+  refreshAfter,
   resolveWarehouseScope,
   SaveButton,
   useAppStore,
@@ -33,7 +35,6 @@ import {
   useFreshOptions,
   useInvoiceDraft,
   useInvoiceOptions,
-  useInvoiceSaved,
 } from './composer-queries.ts'
 import { CustomerCard } from './customer-card.tsx'
 import { useDraftChanges } from './draft-changes.ts'
@@ -116,7 +117,7 @@ export const SalesInvoiceComposer = ({
   const blocked = blockedReason(form)
 
   const readFreshOptions = useFreshOptions()
-  const tellSaved = useInvoiceSaved()
+  const client = useQueryClient()
   const customer = form.customer?.customer_name || form.customer?.name
   const saving = useSaving(
     isNew ? `The new invoice for ${customer}` : `Invoice ${number}`,
@@ -146,7 +147,7 @@ export const SalesInvoiceComposer = ({
     if (!canSave) return
     saving.save(async mayGoOn => {
       const id = await write(mayGoOn)
-      tellSaved()
+      void refreshAfter(client, 'sales')
       return `/sales/${pathSegment(id)}`
     })
   }

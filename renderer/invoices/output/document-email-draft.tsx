@@ -1,12 +1,13 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { Mail, Save } from 'lucide-react'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
 import { documentEmailLimits } from '../../../shared/communications.ts'
 import type { DocumentPdfSnapshot, DocumentPdfTarget } from '../../../shared/document-pdf.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import { Button, Notice, SelectField, Spinner, TextArea, TextField, useOneRun, useUnsaved } from '../../kit/index.ts'
-import { nativeMailReason, navigate } from '../../shell/index.ts'
+import { nativeMailReason, navigate, refreshAfter } from '../../shell/index.ts'
 import styles from './output.module.css'
-import { useEmailSaved, useMailAccounts } from './output-queries.ts'
+import { useMailAccounts } from './output-queries.ts'
 
 export interface DocumentEmailDraftProps extends DocumentPdfTarget {
   /** Null until a PDF has been previewed: nothing can be written before, but the button has its place. */
@@ -56,7 +57,7 @@ const EmailForm = ({
   const operation = useRef({ signature: '', key: '' })
   const [savedSignature, setSavedSignature] = useState<string>()
   const { running, failure, run } = useOneRun('The email draft could not be saved.', onBusyChange)
-  const tellSaved = useEmailSaved()
+  const client = useQueryClient()
   const { data, error, isPending } = useMailAccounts()
   const accounts = (data?.accounts ?? []).filter(({ canSend }) => canSend === true)
 
@@ -95,7 +96,7 @@ const EmailForm = ({
       })
       if (saved.status !== 'draft') throw new Error('The server did not return a saved draft.')
       setSavedSignature(signature)
-      tellSaved()
+      void refreshAfter(client, 'mail')
     })
   }
 

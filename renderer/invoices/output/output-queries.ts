@@ -1,9 +1,8 @@
-// What the panels of an invoice's PDF and e-mail read, and what a saved e-mail makes stale.
+// What the panels of an invoice's PDF and e-mail read.
 
-import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useQuery } from '@tanstack/react-query'
 import type { DocumentPdfTarget } from '../../../shared/document-pdf.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { refreshAfter } from '../../shell/index.ts'
 
 /** Read at every opening: the formats are the server's, and it may have others by now. */
 export const usePdfOptions = ({ doctype, name }: DocumentPdfTarget) =>
@@ -19,8 +18,3 @@ export const useMailAccounts = () =>
     queryFn: () => desktopBridge().communications.accountsWithStatus(),
     staleTime: 0,
   })
-
-export const useEmailSaved = () => {
-  const client = useQueryClient()
-  return () => void refreshAfter(client, 'mail')
-}

@@ -16,11 +16,11 @@ import {
   useReading,
   useUnsaved,
 } from '../../kit/index.ts'
-import { navigate, pathSegment, SaveButton, useSaveShortcut, useSaving } from '../../shell/index.ts'
+import { navigate, pathSegment, refreshAfter, SaveButton, useSaveShortcut, useSaving } from '../../shell/index.ts'
 import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
 import { backRoute, type ContactField, contactRights, emptyForm, isAddressValid, savePayload } from './contact-form.ts'
 import { ContactPreview } from './contact-preview.tsx'
-import { contactFormQuery, contactOptionsQuery, saveContact, useContactSaved } from './contact-queries.ts'
+import { contactFormQuery, contactOptionsQuery, saveContact } from './contact-queries.ts'
 
 /** Writes a new customer or supplier, or changes the one that `contactId` names. */
 export const ContactComposer = ({
@@ -61,7 +61,6 @@ export const ContactComposer = ({
   const addressValid = isAddressValid(form, changed, rights)
 
   const client = useQueryClient()
-  const tellSaved = useContactSaved()
   const saving = useSaving(form.displayName || form.name, 'This contact could not be saved')
   const blocked = () => {
     if (isNew && (form.displayName ?? '').trim() === '') return 'Enter a name to continue.'
@@ -81,7 +80,7 @@ export const ContactComposer = ({
       })
       if (!now.party) throw new Error('Your account cannot save this contact.')
       const { id } = await saveContact(savePayload(form, !isNew, now.may, changed), contactId)
-      tellSaved()
+      void refreshAfter(client, 'contacts')
       return `/contacts/${kind}/${pathSegment(id)}`
     })
   }

@@ -1,10 +1,10 @@
 // What the screens of contacts read and write. A change of customers or contacts makes all of it stale.
 
-import { queryOptions, useQueryClient } from '@tanstack/react-query'
+import { queryOptions } from '@tanstack/react-query'
 import type { ContactKind } from '../../../shared/contact-access.ts'
 import type { ContactSummary } from '../../../shared/records.ts'
 import { useEndlessRecords } from '../../record-frame/index.ts'
-import { readBusiness, refreshAfter, useAppStore, writeBusiness } from '../../shell/index.ts'
+import { readBusiness, useAppStore, writeBusiness } from '../../shell/index.ts'
 import type { BusinessContactPayload } from './contact-form.ts'
 
 /** An older server tells only whether a supplier is disabled. */
@@ -36,8 +36,3 @@ export const useContacts = (kind: ContactKind, search: string, archived: boolean
 /** `name` is the id of a stored contact. */
 export const saveContact = (payload: BusinessContactPayload, name: string | undefined) =>
   writeBusiness('save_business_contact', { ...(name !== undefined && { name }), payload })
-
-export const useContactSaved = () => {
-  const client = useQueryClient()
-  return (): void => void refreshAfter(client, 'contacts')
-}

@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query'
+import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { Save } from 'lucide-react'
 import { useState } from 'react'
 import { claimFields } from '../../../shared/requests/expenses.ts'
@@ -19,7 +19,15 @@ import {
   useUnsaved,
 } from '../../kit/index.ts'
 import { DraftEndNotice, DraftEndState, useDraftEnd } from '../../record-frame/index.ts'
-import { navigate, pathSegment, SaveButton, useAppStore, useSaveShortcut, useSaving } from '../../shell/index.ts'
+import {
+  navigate,
+  pathSegment,
+  refreshAfter,
+  SaveButton,
+  useAppStore,
+  useSaveShortcut,
+  useSaving,
+} from '../../shell/index.ts'
 import { CLOSED, mayChange, useClaimChanges } from './claim-changes.ts'
 import { OwnerCard, SettingsCard, TotalCard } from './expense-cards.tsx'
 import {
@@ -34,7 +42,7 @@ import {
   sentClaim,
 } from './expense-form.ts'
 import { ExpenseLinesCard } from './expense-lines-card.tsx'
-import { createExpense, expenseOptionsQuery, useExpenseDraft, useExpenseSaved } from './expense-queries.ts'
+import { createExpense, expenseOptionsQuery, useExpenseDraft } from './expense-queries.ts'
 
 /** Writes a new claim, or changes the draft that `expenseId` names. It submits none. */
 export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
@@ -59,7 +67,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
   const options = asked.data ?? draft.fittedTo
   if (loaded && options && options !== draft.fittedTo) setDraft(fitted(draft, options, isNew))
 
-  const tellSaved = useExpenseSaved()
+  const client = useQueryClient()
   const saving = useSaving(
     isNew ? 'The new expense claim' : `Expense claim ${expenseId}`,
     'The expense could not be saved',
@@ -82,7 +90,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
     if (!canSave) return
     saving.save(async mayGoOn => {
       const id = await write(mayGoOn)
-      tellSaved()
+      void refreshAfter(client, 'expenses')
       return `/expenses/${pathSegment(id)}`
     })
   }

@@ -1,15 +1,9 @@
 // What the screens of expense claims read and write. A change of expenses makes all of it stale.
 
-import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
+import { queryOptions, useQuery } from '@tanstack/react-query'
 import type { ExpenseClaimPayload } from '../../../shared/requests/expenses.ts'
 import { useNumberedRecords, useReadSinceOpened } from '../../record-frame/index.ts'
-import {
-  expenseFilterParams,
-  readBusiness,
-  refreshAfter,
-  type WorkspaceFilters,
-  writeBusiness,
-} from '../../shell/index.ts'
+import { expenseFilterParams, readBusiness, type WorkspaceFilters, writeBusiness } from '../../shell/index.ts'
 
 export const useExpenses = (filters: WorkspaceFilters, search: string) =>
   useNumberedRecords({ domain: 'expenses', ...expenseFilterParams(filters), search })
@@ -43,8 +37,3 @@ export const createExpense = (payload: ExpenseClaimPayload) =>
 
 export const changeExpense = (name: string, payload: ExpenseClaimPayload) =>
   writeBusiness('update_expense_claim', { name, payload, submit: 0 })
-
-export const useExpenseSaved = () => {
-  const client = useQueryClient()
-  return (): void => void refreshAfter(client, 'expenses')
-}
