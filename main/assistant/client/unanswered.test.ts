@@ -42,7 +42,8 @@ describe('a creation that the user repeats', () => {
     expect(again === first).toBe(same)
   })
 
-  it.each<[string, { id: unknown }, (vynAi: Service) => Promise<unknown>, (vynAi: Service) => Promise<unknown>]>([
+  type Act = (vynAi: Service) => Promise<unknown>
+  it.each<[string, Record<string, unknown>, Act, Act]>([
     [
       'project',
       { id: 7, name: 'Harbour' },
