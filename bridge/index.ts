@@ -51,7 +51,6 @@ const createBridge = (shell: PageShell) => {
     setCommand: ask('computerControlSetCommand'),
     audit: askOrEmpty('computerControlAudit'),
     revokeGrants: get('computerControlRevokeGrants'),
-    consent: get('computerControlConsent'),
     respondConsent: ask('computerControlRespondConsent'),
     stop: get('computerControlStop'),
     requestPermission: ask('computerControlRequestPermission'),
@@ -126,7 +125,6 @@ const createBridge = (shell: PageShell) => {
     voice: {
       models: get('voiceModels'),
       ensureModels: ask('voiceEnsureModels'),
-      cancelModel: ask('voiceCancelModel'),
       onModelProgress: on('voiceModelProgress'),
       startListening: ask('voiceListenStart'),
       sendAudio: send('voiceListenAudio'),

@@ -121,7 +121,6 @@ export const requestChannels = {
 
   voiceModels: 'orvanta:voice:models',
   voiceEnsureModels: 'orvanta:voice:models:ensure',
-  voiceCancelModel: 'orvanta:voice:models:cancel',
   voiceListenStart: 'orvanta:voice:listen:start',
   voiceListenReset: 'orvanta:voice:listen:reset',
   voiceListenStop: 'orvanta:voice:listen:stop',
@@ -179,7 +178,6 @@ export const requestChannels = {
   computerControlSetCommand: 'orvanta:computer-control:commands:set',
   computerControlAudit: 'orvanta:computer-control:audit',
   computerControlRevokeGrants: 'orvanta:computer-control:grants:revoke',
-  computerControlConsent: 'orvanta:computer-control:consent',
   computerControlRespondConsent: 'orvanta:computer-control:consent:respond',
   computerControlStop: 'orvanta:computer-control:stop',
   computerControlRequestPermission: 'orvanta:computer-control:permission:request',

@@ -304,10 +304,8 @@ interface RequestTypes {
   liveVoiceMeasureLatency: { asks: { sessionId: string }; gets: void }
   liveVoiceStop: { asks: { sessionId: string }; gets: void }
   voiceModels: { asks: void; gets: VoiceModelSnapshot }
-  /** Of recognition and one voice, the default one unless named. Answers once they are installed, or one isn't wanted any more. */
+  /** Of recognition and one voice, the default one unless named. Answers once they are installed. */
   voiceEnsureModels: { asks: { voice?: string }; gets: VoiceModelSnapshot }
-  /** Ends the voice's download. */
-  voiceCancelModel: { asks: { voice: string }; gets: VoiceModelSnapshot }
   voiceListenStart: { asks: { sessionId: string }; gets: void }
   voiceListenReset: { asks: { sessionId: string }; gets: void }
   /** Gets all that was said in the session. */
@@ -326,8 +324,6 @@ interface RequestTypes {
   computerControlSetCommand: { asks: { commandId: string; enabled: boolean }; gets: ComputerControlStatus }
   computerControlAudit: { asks: { limit?: number }; gets: AuditEntry[] }
   computerControlRevokeGrants: { asks: void; gets: ComputerControlStatus }
-  /** The question that waits for an answer. */
-  computerControlConsent: { asks: void; gets: ConsentRequest | null }
   computerControlRespondConsent: { asks: ConsentAnswer; gets: void }
   computerControlStop: { asks: void; gets: void }
   computerControlRequestPermission: {

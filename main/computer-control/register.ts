@@ -94,7 +94,6 @@ export const registerComputerControlIpc = (
     fromMainWindow,
   )
   requests.handle('computerControlRevokeGrants', noInput, () => service.revokeGrants(), fromMainWindow)
-  requests.handle('computerControlConsent', noInput, () => service.snapshot().consent, fromMainWindow)
   requests.handle(
     'computerControlRespondConsent',
     value => {

@@ -24,9 +24,9 @@ export const ControlQuestion = () => {
       isTold = true
       setRequest(asked)
     })
-    control.consent().then(
-      waiting => {
-        if (!isTold) setRequest(waiting)
+    control.status().then(
+      ({ consent }) => {
+        if (!isTold) setRequest(consent)
       },
       () => undefined, // The strip above the screen asks as well.
     )

@@ -77,11 +77,6 @@ export const createChatVoice = ({ voice, onError, player = new VoicePlayer() }: 
       }
     },
 
-    async cancelVoice(voiceId: string): Promise<void> {
-      const models = await voice.cancelModel({ voice: voiceId }).catch(() => null)
-      if (models) set({ models })
-    },
-
     async playNote(messageId: number): Promise<void> {
       stopNote()
       if (openChat === null) return

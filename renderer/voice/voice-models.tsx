@@ -1,4 +1,4 @@
-import { Check, Download, X } from 'lucide-react'
+import { Check, Download } from 'lucide-react'
 import { settings } from '../../shared/settings.ts'
 import type { VoiceModelSnapshot, VoiceModelStatus } from '../../shared/voice.ts'
 import { IconButton, Spinner } from '../kit/index.ts'
@@ -30,15 +30,7 @@ export const phaseLabel = ({ phase, progress, error, size }: VoiceModelStatus): 
 const isOnItsWay = ({ phase }: VoiceModelStatus): boolean =>
   phase === 'downloading' || phase === 'verifying' || phase === 'extracting'
 
-const Voice = ({
-  voice,
-  onDownload,
-  onCancel,
-}: {
-  voice: VoiceModelStatus
-  onDownload: () => void
-  onCancel: () => void
-}) => {
+const Voice = ({ voice, onDownload }: { voice: VoiceModelStatus; onDownload: () => void }) => {
   const { label, phase, size, kind } = voice
   const description = voice.description ?? (kind === 'stt' && 'Speech recognition')
   return (
@@ -48,18 +40,7 @@ const Voice = ({
         <small>{`${description ? `${description} · ` : ''}${phaseLabel(voice)}`}</small>
       </div>
       {phase === 'ready' && <Check />}
-      {isOnItsWay(voice) && (
-        <span>
-          {/* Not where "Download" was: a double click would end what it began. */}
-          <IconButton
-            label={`Cancel the download of ${kind === 'tts' ? `the ${label} voice` : label}`}
-            tooltip="Cancel"
-            icon={X}
-            onClick={onCancel}
-          />
-          <Spinner />
-        </span>
-      )}
+      {isOnItsWay(voice) && <Spinner />}
       {phase !== 'ready' && !isOnItsWay(voice) && (
         <IconButton
           label={`Download the ${label} voice`}
@@ -76,12 +57,10 @@ const Voice = ({
 export const VoiceModels = ({
   models,
   onDownloadVoice,
-  onCancelVoice,
 }: {
   /** Null until they have been read. */
   models: VoiceModelSnapshot | null
   onDownloadVoice: (voiceId: string) => void
-  onCancelVoice: (voiceId: string) => void
 }) => (
   <section aria-label="Voice models on this computer" className={styles.section}>
     <h3>On this computer</h3>
@@ -101,12 +80,7 @@ export const VoiceModels = ({
           // It comes along with the first voice, and nobody chooses it. Last, so that no row moves for it.
           ...models.models.filter(model => model.kind === 'stt' && isOnItsWay(model)),
         ].map(voice => (
-          <Voice
-            key={voice.id}
-            voice={voice}
-            onDownload={() => onDownloadVoice(voice.id)}
-            onCancel={() => onCancelVoice(voice.id)}
-          />
+          <Voice key={voice.id} voice={voice} onDownload={() => onDownloadVoice(voice.id)} />
         ))}
       </ul>
     )}

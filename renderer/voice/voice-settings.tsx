@@ -74,7 +74,6 @@ export const VynAiVoiceSettings = ({
   models,
   onChange,
   onDownloadVoice,
-  onCancelVoice,
   onClose,
 }: {
   /** This build has conversations by voice. */
@@ -85,7 +84,6 @@ export const VynAiVoiceSettings = ({
   models: VoiceModelSnapshot | null
   onChange: (patch: Partial<VoiceSettings>) => void
   onDownloadVoice: (voiceId: string) => void
-  onCancelVoice: (voiceId: string) => void
   onClose: () => void
 }) => {
   const panel = useRef<HTMLDivElement>(null)
@@ -115,7 +113,7 @@ export const VynAiVoiceSettings = ({
         chosen={voice}
         onChange={next => onChange({ voice: next })}
       />
-      <VoiceModels models={models} onDownloadVoice={onDownloadVoice} onCancelVoice={onCancelVoice} />
+      <VoiceModels models={models} onDownloadVoice={onDownloadVoice} />
     </div>
   )
 }

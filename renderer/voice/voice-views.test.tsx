@@ -47,8 +47,7 @@ it.each<[Partial<VoiceModelStatus>, string]>([
 
 it('offers the voices that are there, and those to download', async () => {
   const onDownloadVoice = vi.fn()
-  const onCancelVoice = vi.fn()
-  const common = { settings, onDownloadVoice, onCancelVoice, onChange: nothing, onClose: nothing }
+  const common = { settings, onDownloadVoice, onChange: nothing, onClose: nothing }
   const models = (...list: VoiceModelStatus[]) => ({ manifestLoaded: true, models: list }) as const
   const { rerender } = render(<VynAiVoiceSettings {...common} models={null} />)
   screen.getByText('Checking voice models…')
@@ -57,12 +56,10 @@ it('offers the voices that are there, and those to download', async () => {
   await userEvent.click(screen.getByRole('button', { name: 'Download the Ben voice' }))
   expect(onDownloadVoice).toHaveBeenCalledWith('Ben')
   rerender(<VynAiVoiceSettings {...common} models={models(voice('Ben', { phase: 'downloading', progress: 0 }))} />)
-  await userEvent.click(screen.getByRole('button', { name: 'Cancel the download of the Ben voice' }))
-  expect(onCancelVoice).toHaveBeenCalledWith('Ben')
+  screen.getByText('Downloading 0%')
   const recognizer = (phase: VoiceModelStatus['phase']) => voice('Listener', { kind: 'stt', phase })
   rerender(<VynAiVoiceSettings {...common} models={models(voice('Ben'), recognizer('extracting'))} />)
-  await userEvent.click(screen.getByRole('button', { name: 'Cancel the download of Listener' }))
-  expect(onCancelVoice).toHaveBeenLastCalledWith('Listener')
+  screen.getByText('Listener')
   rerender(<VynAiVoiceSettings {...common} models={models(voice('Ben'), recognizer('missing'))} />)
   expect(screen.queryByText('Listener')).toBeNull()
   rerender(<VynAiVoiceSettings {...common} models={models(voice('Ada'), voice('Ben', { default: true }))} />)
@@ -93,7 +90,6 @@ it('saves the shortcut as it is written, together with its switch', async () => 
       settings={settings}
       models={null}
       onDownloadVoice={nothing}
-      onCancelVoice={nothing}
       onChange={nothing}
       onClose={nothing}
     />,

@@ -148,10 +148,9 @@ export class ComputerControlService {
 
   async status(): Promise<ComputerControlStatus> {
     const { helper, policy } = this.deps
-    const { mode } = await policy.load()
-    await this.probe.refresh()
-    // Whoever has computer control off shall not pay for it.
-    if (mode === 'off') helper.rest()
+    // Whoever has computer control off shall not pay for it: every page asks this when it comes.
+    if ((await policy.load()).mode === 'off') helper.rest()
+    else await this.probe.refresh()
     return this.snapshot()
   }
 

@@ -40,14 +40,12 @@ const createStore = () =>
     baseUrl: 'https://models.test/',
     log,
     now: () => now,
-    fetch: async (address, options) => {
+    fetch: async address => {
       const name = String(address).replace('https://models.test/', '')
       fetched.push(name)
       const answer = server[name]
       if (!answer) throw new TypeError('fetch failed')
-      const response = await answer()
-      options?.signal?.throwIfAborted()
-      return response
+      return answer()
     },
   })
 const statusOf = async (store: VoiceModelStore) => {
@@ -186,27 +184,16 @@ it('knows a damaged voice, and offers it again', async () => {
   expect(await statusOf(store)).toMatchObject({ phase: 'ready' })
 })
 
-it('shows a download from the first moment, and ends it when it isn’t wanted any more', async () => {
+it('shows a download from the first moment', async () => {
   const store = createStore()
-  await store.manifest()
   let arrive = () => undefined as void
   const whole = server['voice-clara.tar.bz2'] as () => Response
   server['voice-clara.tar.bz2'] = () => new Promise(resolve => (arrive = () => resolve(whole())))
-  const shown = new Promise(resolve => void store.ensure(['clara', 'listener'], resolve).then(() => ended()))
-  const ended = vi.fn()
-  await shown
+  const shown = vi.fn()
+  const installed = store.ensure(['clara'], shown)
+  await vi.waitFor(() => expect(shown).toHaveBeenCalled())
   expect(await statusOf(store)).toMatchObject({ phase: 'downloading', progress: 0 })
   await vi.waitFor(() => expect(fetched).toContain('voice-clara.tar.bz2'))
-  store.cancel('clara')
-  expect(await statusOf(store)).toMatchObject({ phase: 'missing' })
-
-  const again = store.ensure(['clara'])
-  await vi.waitFor(async () => expect(await statusOf(store)).toMatchObject({ phase: 'downloading' }))
-  server['voice-clara.tar.bz2'] = whole
   arrive()
-  await again
-  expect(await statusOf(store)).toMatchObject({ phase: 'ready' })
-  expect(ended).toHaveBeenCalled()
-  expect(fetched).not.toContain('practice-listener.tar.bz2')
-  expect(readdirSync(join(folder, 'models')).sort()).toEqual(['manifest.json', 'voice-clara'])
+  await installed
 })

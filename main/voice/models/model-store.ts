@@ -30,12 +30,6 @@ interface Activity {
   error?: string
 }
 
-interface Install {
-  /** Whether the model is there now; false when it wasn't wanted any more. */
-  done: Promise<boolean>
-  stop: AbortController
-}
-
 interface VoiceModelStoreOptions {
   root: string
   log: Log
@@ -74,7 +68,7 @@ export class VoiceModelStore {
   private cached: { manifest: VoiceModelManifest; at: number } | null = null
   private loading: Promise<VoiceModelManifest> | null = null
   private readonly activities = new Map<string, Activity>()
-  private readonly installs = new Map<string, Install>()
+  private readonly installs = new Map<string, Promise<void>>()
   /** The archives' digests of the models that were found installed. */
   private readonly ready = new Map<string, string>()
   private snapshots = 0
@@ -191,43 +185,25 @@ export class VoiceModelStore {
     return [selectVoice(manifest, voice).id, recognitionModel(manifest).id]
   }
 
-  /** Installs the models that are missing, one after the other, until one of them isn't wanted any more. */
+  /** Installs the models that are missing, one after the other. */
   async ensure(ids: readonly string[], onProgress?: (snapshot: VoiceModelSnapshot) => void): Promise<void> {
     const report = async () => onProgress?.(await this.snapshot())
-    for (const id of ids) if (!(await this.installed(id, report))) break
+    for (const id of ids) {
+      const { models } = await this.manifest()
+      const entry = models.find(model => model.id === id)
+      if (!entry) throw new Error(NOT_OFFERED)
+      if (await this.isReady(entry)) continue
+      let install = this.installs.get(id)
+      if (!install) {
+        this.activities.set(id, { phase: 'downloading', progress: 0 })
+        install = report()
+          .then(() => this.install(id, report))
+          .finally(() => this.installs.delete(id))
+        this.installs.set(id, install)
+      }
+      await install
+    }
     await report()
-  }
-
-  /** Ends the installation of a model that isn't wanted any more. What is left of it is cleared away behind this. */
-  cancel(id: string): void {
-    const install = this.installs.get(id)
-    if (!install) return
-    install.stop.abort()
-    this.activities.delete(id)
-  }
-
-  private async installed(id: string, report: () => Promise<void>): Promise<boolean> {
-    const { models } = await this.manifest()
-    const entry = models.find(model => model.id === id)
-    if (!entry) throw new Error(NOT_OFFERED)
-    if (await this.isReady(entry)) return true
-    const running = this.installs.get(id)
-    if (running && !running.stop.signal.aborted) return running.done
-    const stop = new AbortController()
-    this.activities.set(id, { phase: 'downloading', progress: 0 })
-    const work = async () => {
-      await report()
-      // Two installations of one model would write to the same files.
-      await running?.done.catch(() => false)
-      return this.install(id, report, stop.signal)
-    }
-    const install = { stop, done: work() }
-    this.installs.set(id, install)
-    try {
-      return await install.done
-    } finally {
-      if (this.installs.get(id) === install) this.installs.delete(id)
-    }
   }
 
   /** At most 15 minutes old, unless the server can't be reached. */
@@ -269,8 +245,8 @@ export class VoiceModelStore {
   }
 
   /** What a server in between has kept may be older than the manifest. */
-  private get(address: string, signal?: AbortSignal): Promise<Response> {
-    return this.fetch(address, { headers: { 'cache-control': 'no-cache' }, ...(signal && { signal }) }).catch(cause => {
+  private get(address: string): Promise<Response> {
+    return this.fetch(address, { headers: { 'cache-control': 'no-cache' } }).catch(cause => {
       throw new Error(UNREACHABLE, { cause })
     })
   }
@@ -290,9 +266,8 @@ export class VoiceModelStore {
     return parseVoiceModelManifest(parseJson(text + decoder.decode()))
   }
 
-  private async install(id: string, report: () => Promise<void>, signal: AbortSignal): Promise<boolean> {
+  private async install(id: string, report: () => Promise<void>): Promise<void> {
     const update = async (phase: VoiceModelPhase, progress: number, error?: string) => {
-      if (signal.aborted) return
       const before = this.activities.get(id)
       this.activities.set(id, { phase, progress, ...(error !== undefined && { error }) })
       const step = before && before.phase === phase && Math.abs(progress - before.progress) < PROGRESS_STEP
@@ -314,7 +289,7 @@ export class VoiceModelStore {
       const staging = join(this.root, `${name}.extracting`)
       used.push(partial, archive, staging)
       await mkdir(this.root, { recursive: true })
-      const response = await this.get(voiceModelArchiveUrl(entry, this.baseUrl), signal)
+      const response = await this.get(voiceModelArchiveUrl(entry, this.baseUrl))
       await downloadArchive(response, entry, partial, during('downloading'))
       await update('verifying', 1)
       await rename(partial, archive)
@@ -326,7 +301,6 @@ export class VoiceModelStore {
       const contents = await digestOfFolder(staging, READY_MARKER)
       const marker = { sha256: entry.sha256, readyAt: new Date(this.now()).toISOString(), contents }
       await new StateFile(join(staging, READY_MARKER)).replace(JSON.stringify(marker))
-      signal.throwIfAborted()
       const replaces = existsSync(this.modelDir(entry))
       await remove(this.modelDir(entry))
       await rename(staging, this.modelDir(entry))
@@ -336,10 +310,8 @@ export class VoiceModelStore {
       this.activities.delete(id)
       await report()
       this.log('info', 'Voice model ready', { id })
-      return true
     } catch (failure) {
       await Promise.allSettled(used.map(remove))
-      if (signal.aborted) return false
       const message = messageOf(withoutSystemWords(failure), 'The voice model could not be installed.')
       await update('error', 0, message)
       this.log('warn', 'Voice model install failed', { id, message })

@@ -206,18 +206,6 @@ export const registerVoiceIpc = (requests: Requests, options: VoiceIpcOptions): 
       return models.snapshot()
     },
   )
-  requests.handle(
-    'voiceCancelModel',
-    value => {
-      const { voice } = fields(value)
-      if (!isVoiceIdentifier(voice)) throw new Error('That voice model is not available.')
-      return voice
-    },
-    voice => {
-      models.cancel(voice)
-      return models.snapshot()
-    },
-  )
 
   requests.handle(
     'voiceListenStart',

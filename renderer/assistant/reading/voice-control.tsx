@@ -19,7 +19,6 @@ const Settings = ({ voice, readAloud }: PageVoice) => {
       models={models}
       onChange={voice.updateSettings}
       onDownloadVoice={voiceId => void voice.downloadVoice(voiceId)}
-      onCancelVoice={voiceId => void voice.cancelVoice(voiceId)}
       onClose={() => readAloud.openVoiceSettings(false)}
     />
   )
