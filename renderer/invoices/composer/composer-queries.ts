@@ -6,7 +6,7 @@ import { CancelledError, keepPreviousData, queryOptions, useQuery, useQueryClien
 import { compact } from '../../../shared/plain-checks.ts'
 import type { ChangedInvoicePayload, InvoicePayload } from '../../../shared/requests/invoices.ts'
 import { useReadSinceOpened } from '../../record-frame/index.ts'
-import { readBusiness, writeBusiness } from '../../shell/index.ts'
+import { businessQuery, readBusiness, writeBusiness } from '../../shell/index.ts'
 import type { SalesInvoiceOptions } from './invoice-form.ts'
 
 export interface OptionsRequest {
@@ -18,20 +18,19 @@ export interface OptionsRequest {
   itemQuery: string
 }
 
-const optionsQuery = ({ company, location, customerQuery, itemQuery }: OptionsRequest) =>
-  queryOptions({
-    queryKey: ['sales-invoice-options', company, location, customerQuery, itemQuery],
-    queryFn: async (): Promise<SalesInvoiceOptions> => {
-      const params = compact({
-        company,
-        warehouse: location || undefined,
-        customer_query: customerQuery || undefined,
-        item_query: itemQuery || undefined,
-      })
-      const answer = await readBusiness('sales_invoice_options', params)
-      return { ...answer, requestedWarehouse: location }
-    },
+const optionsQuery = ({ company, location, customerQuery, itemQuery }: OptionsRequest) => {
+  const params = compact({
+    company,
+    warehouse: location || undefined,
+    customer_query: customerQuery || undefined,
+    item_query: itemQuery || undefined,
   })
+  const { queryKey, queryFn: read } = businessQuery(['sales-invoice-options'], 'sales_invoice_options', params)
+  return queryOptions({
+    queryKey,
+    queryFn: async (): Promise<SalesInvoiceOptions> => ({ ...(await read()), requestedWarehouse: location }),
+  })
+}
 
 export const useInvoiceOptions = (request: OptionsRequest) =>
   useQuery({ ...optionsQuery(request), enabled: request.company !== '', placeholderData: keepPreviousData })
