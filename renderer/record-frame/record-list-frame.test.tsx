@@ -37,9 +37,9 @@ const table: RecordTable<RecordSummary> = {
 }
 const texts = { loading: 'Loading lamps…', emptyTitle: 'No lamps', emptyText: '', allLoaded: 'All loaded' }
 
-const Endless = () => {
+const Endless = ({ controls = false }) => {
   const records = useEndlessRecords({ params: { domain: 'projects' } })
-  return <RecordListFrame title="Lamps" table={table} records={records} texts={texts} />
+  return <RecordListFrame title="Lamps" table={{ ...table, controls }} records={records} texts={texts} />
 }
 const Numbered = ({ search }: { search: string }) => {
   const records = useNumberedRecords({ domain: 'projects', search })
@@ -75,6 +75,20 @@ it('goes on at its end, keeps what it has when a page fails, and stops at an emp
   act(() => void seeEnd())
   await screen.findByText('All loaded')
   expect(rowCount()).toBe(40)
+})
+
+it('opens a row by a click beside its controls, but not when that has marked its text', async () => {
+  answers(2, 20)
+  show(<Endless controls />)
+  const text = await screen.findByText('Lamp 2')
+  const before = pathname()
+  fireEvent.mouseDown(text)
+  document.getSelection()?.selectAllChildren(text)
+  fireEvent.click(text)
+  expect(pathname()).toBe(before)
+  fireEvent.mouseDown(text)
+  fireEvent.click(text)
+  expect(pathname()).toBe('/lamps/2')
 })
 
 const scrollTo = (row: number) => {

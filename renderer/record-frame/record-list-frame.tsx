@@ -1,5 +1,5 @@
 import { ChevronRight, Inbox, type LucideIcon, Search } from 'lucide-react'
-import { type CSSProperties, type MouseEvent, memo, type ReactNode, useId } from 'react'
+import { type CSSProperties, type MouseEvent, memo, type ReactNode, useId, useRef } from 'react'
 import { search } from '../../shared/requests/common.ts'
 import {
   cells,
@@ -153,6 +153,8 @@ interface RowProps<Row> {
   table: RecordTable<Row>
 }
 
+const markedText = () => String(document.getSelection() ?? '')
+
 const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
   const { columns, open, controls = false, locked = false, quiet } = table
   const show = () => {
@@ -160,6 +162,8 @@ const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
   }
   const label = open?.label?.(row)
   const id = useId()
+  /** When the mouse was pressed: marked text stays marked until a click on it has ended. */
+  const markedBefore = useRef('')
   const content = columns.map(({ numeric, cell }, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their places
     <span key={at} id={`${id}${at}`} role="cell" className={classes(numeric && cells.numeric)}>
@@ -196,12 +200,21 @@ const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
   }
   const beside = ({ target, currentTarget }: MouseEvent) => {
     if (!(target instanceof Element) || target.closest('button, a')) return
+    // Whoever has just marked text wants to copy it.
+    if (![markedBefore.current, ''].includes(markedText())) return
     // The focus comes back to where it was when the record is closed.
     currentTarget.querySelector('button')?.focus({ preventScroll: true })
     show()
   }
   return (
-    <RecordListRow {...place} className={classes(open && styles.opens, className)} onClick={open && beside}>
+    <RecordListRow
+      {...place}
+      className={classes(open && styles.opens, className)}
+      onMouseDown={() => {
+        markedBefore.current = markedText()
+      }}
+      onClick={open && beside}
+    >
       {content}
     </RecordListRow>
   )
