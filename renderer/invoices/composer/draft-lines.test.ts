@@ -78,6 +78,8 @@ it('sends what the server knows by its key, and nothing that it does not ask for
   const sent = { itemCode: 'TRAY', quantity: 3, uom: 'Nos', rate: 1, discountPercentage: 0 }
   expect(sentLine(changed, 'Main', true)).toEqual({ ...sent, key: 'row1', warehouse: 'Depot', description: 'Grey' })
   expect(sentLine(changed, 'Main', false)).toEqual({ ...sent, warehouse: 'Depot', description: 'Grey' })
+  // Products may bring along more than an invoice takes.
+  expect(sentLine(line({ description: 'd'.repeat(2001) }), 'Main', false)).not.toHaveProperty('description')
   const [moved = stored] = moveLines([line({ warehouse: 'Depot' })], '')
   expect(sentLine(moved, 'Main', true)).toEqual({ ...sent, quantity: 1, warehouse: 'Main' })
 })

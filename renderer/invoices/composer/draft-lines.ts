@@ -81,6 +81,8 @@ export const draftTotals = (lines: Lines, discountPercentage: number, taxRate: n
   return { subtotal, discount, tax, total: subtotal - discount + tax, taxRate }
 }
 
+const isDescriptionHeld = ({ description }: InvoiceDraftLine) => fits(invoiceLineFields.description, description)
+
 const isAmount = (value: number) => value >= 0 && value <= maximumInvoiceAmount
 
 export const isQuantityValid = ({ quantity }: InvoiceDraftLine): boolean => fits(invoiceLineFields.quantity, quantity)
@@ -95,6 +97,11 @@ export const blockedLines = (lines: Lines): string => {
   if (lines.some(({ rate, discountPercentage }) => Number.isNaN(rate) || Number.isNaN(discountPercentage))) {
     return 'Correct the marked number to continue.'
   }
+  // The form doesn't show descriptions, and an update without one would delete it.
+  const undescribed = lines.find(line => line.sourceKey && !isDescriptionHeld(line))
+  if (undescribed) {
+    return `The description of ${undescribed.itemName} is too long to be saved. Remove the product and add it again to continue.`
+  }
   const areHeld =
     lines.every(
       line =>
@@ -105,7 +112,10 @@ export const blockedLines = (lines: Lines): string => {
   return areHeld ? '' : 'An amount is too large to be saved.'
 }
 
-/** A line as it is sent. An update names the lines that the server already has. */
+/**
+ * A line as it is sent. An update names the lines that the server already has. A description that is too long is left
+ * out: a new line has it from its product, which the server knows.
+ */
 export const sentLine = (line: InvoiceDraftLine, location: string, isUpdate: boolean) =>
   compact({
     key: (isUpdate && line.sourceKey) || undefined,
@@ -115,5 +125,5 @@ export const sentLine = (line: InvoiceDraftLine, location: string, isUpdate: boo
     rate: line.rate,
     discountPercentage: line.discountPercentage,
     warehouse: line.warehouse || location || undefined,
-    description: line.description || undefined,
+    description: (isDescriptionHeld(line) && line.description) || undefined,
   })

@@ -371,6 +371,20 @@ it('saves no invoice that is due in more than two years, and says why', async ()
 })
 
 it.each([
+  [{ remarks: 'n'.repeat(2001) }, 'Shorten the invoice notes to continue.'],
+  [{ reference: 'r'.repeat(101) }, 'Shorten the reference to continue.'],
+  [
+    { items: [{ ...draft().items[0], description: 'd'.repeat(2001) }] },
+    'The description of Oak desk is too long to be saved. Remove the product and add it again to continue.',
+  ],
+])('names a stored text that would be refused', async (changes, says) => {
+  server.draft = () => draft(changes)
+  start({ invoiceId: 'SINV/7' })
+  await screen.findByText(says)
+  await mayNotSave('Save changes')
+})
+
+it.each([
   ['another invoice', { name: 'SINV/8' }],
   ['no version', { modified: '' }],
   ['no right to change it', { actions: {} }],

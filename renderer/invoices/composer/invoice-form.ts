@@ -161,6 +161,8 @@ export const blockedReason = (form: InvoiceForm): string => {
   if (form.dueDate < form.postingDate) return 'Enter a due date that isn’t before the invoice date.'
   if (isDueTooLate(form)) return 'Choose an earlier due date to continue.'
   if (!fits(invoiceFields.discountPercentage, form.discountPercentage)) return 'Correct the marked number to continue.'
+  if (!fits(invoiceFields.reference, form.reference)) return 'Shorten the reference to continue.'
+  if (!fits(invoiceFields.remarks, form.remarks)) return 'Shorten the invoice notes to continue.'
   return blockedLines(form.lines)
 }
 

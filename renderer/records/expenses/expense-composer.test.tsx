@@ -10,6 +10,7 @@ import { emptyQueryCache } from '../../shell/query-client.ts'
 import { erpnextSession } from '../../shell/sessions.fixture.ts'
 import { ExpenseComposer } from './expense-composer.tsx'
 import {
+  blockedReason,
   claimOfForm,
   type ExpenseClaimForm,
   type ExpenseClaimOptions,
@@ -278,6 +279,15 @@ it('writes what the server has no value for as empty', () => {
   const claim = sentClaim(claimOfForm({ ...stored, project: undefined, costCenter: undefined, remark: undefined }))
   expect(Object.keys(claim)).toEqual(['company', 'employee', 'postingDate', 'remark', 'expenses'])
   expect(claim.remark).toBe('')
+})
+
+it('names a stored text that would be refused', () => {
+  const [first, second] = stored.expenses
+  const reason = (changes: Partial<ExpenseClaimForm>) => blockedReason(claimOfForm({ ...stored, ...changes }))
+  expect(reason({ expenses: [first, { ...second, description: 'd'.repeat(1001) }] as typeof stored.expenses })).toBe(
+    'Shorten the description of expense 2 to continue.',
+  )
+  expect(reason({ remark: 'n'.repeat(2001) })).toBe('Shorten the expense notes to continue.')
 })
 
 it('holds one to a hundred lines', () => {

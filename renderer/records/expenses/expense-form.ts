@@ -155,18 +155,20 @@ export const totalOf = ({ lines }: ExpenseDraft): number =>
 
 /** What has to be done before it can be saved; empty when nothing is missing. */
 export const blockedReason = (draft: ExpenseDraft): string => {
-  const { company, employee, postingDate, lines } = draft
+  const { company, employee, postingDate, remark, lines } = draft
   if (company === '') return 'Choose a company to continue.'
   if (employee === '') return 'Choose the employee to continue.'
   if (postingDate === '') return 'Enter the posting date to continue.'
   if (lines.length < claimFields.expenses.minimum) return 'Add an expense to continue.'
   if (lines.length > claimFields.expenses.maximum) return 'An expense claim can contain at most 100 lines.'
-  for (const [at, { expenseType, expenseDate, amount }] of lines.entries()) {
+  for (const [at, { expenseType, expenseDate, description, amount }] of lines.entries()) {
     const name = `expense ${at + 1}`
     if (expenseType === '') return `Choose a category for ${name} to continue.`
     if (expenseDate === '') return `Enter a date for ${name} to continue.`
     if (!fits(expenseFields.amount, amount)) return `Enter an amount for ${name} to continue.`
+    if (!fits(expenseFields.description, description)) return `Shorten the description of ${name} to continue.`
   }
+  if (!fits(claimFields.remark, remark)) return 'Shorten the expense notes to continue.'
   return totalOf(draft) <= maximumExpenseAmount ? '' : 'The total is too large to be saved.'
 }
 
