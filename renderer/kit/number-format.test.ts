@@ -1,6 +1,13 @@
 import { describe, expect, it } from 'vitest'
 import { createCsv } from './csv.ts'
-import { formatDashboardMoney, formatLineCell, formatMoney, formatNumber, formatQuantity } from './number-format.ts'
+import {
+  formatDashboardMoney,
+  formatDocumentMoney,
+  formatLineCell,
+  formatMoney,
+  formatNumber,
+  formatQuantity,
+} from './number-format.ts'
 
 describe('numbers', () => {
   it.each([
@@ -10,6 +17,13 @@ describe('numbers', () => {
     [formatMoney(-2.5), '-3'],
     [formatMoney(5, ''), '5'],
     [formatMoney(1234567.8, 'USD', 2, 0), 'USD 1,234,567.8'],
+    [formatDocumentMoney(55.5 + (55.5 * 5) / 100, 'AED'), 'AED 58.28'],
+    [formatDocumentMoney(3 * 0.335 - 1.01, 'AED'), 'AED -0.01'],
+    [formatDocumentMoney(58.2749, 'AED'), 'AED 58.27'],
+    [formatDocumentMoney(1.0005, 'OMR'), 'OMR 1.001'],
+    [formatDocumentMoney(2.5, 'JPY'), 'JPY 3'],
+    [formatDocumentMoney(0, 'AED'), 'AED 0.00'],
+    [formatDocumentMoney(999_999_999_999_999, 'OMR'), 'OMR 999,999,999,999,999.000'],
     [formatDashboardMoney(0.00004, 'USD'), 'USD 0.00'],
     [formatDashboardMoney(2, 'KWD'), 'KWD 2.000'],
     [formatDashboardMoney(1234.56789, 'USD'), 'USD 1,234.5679'],

@@ -115,7 +115,7 @@ it('writes a draft for the customer that the route names, once', async () => {
   type('Oak desk discount', '10')
   type('Invoice notes', 'Thanks')
   // 2 × 489.5, less a tenth, and 5 % tax on top
-  expect(estimate()).toContain('Estimated tax (5%)AED 44.05Estimated totalAED 925.15')
+  expect(estimate()).toContain('Estimated tax (5%)AED 44.06Estimated totalAED 925.16')
 
   const asks = asked('sales_invoice_options')
   expect(asks[0]).toEqual({ company: 'North Wind', customer_query: id.slice(0, 100) })
