@@ -1,4 +1,5 @@
-// Who may import whom. Imports go one way, and a feature is entered through its index.ts alone.
+// Who may import whom. Imports go one way, a feature is entered through its index.ts alone, and no files import each other
+// in a circle, not even for a type: so each can be read after those it stands on.
 import { readdir, readFile } from 'node:fs/promises'
 import { dirname, join, posix, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -71,8 +72,8 @@ const features = {
   ],
 }
 
-/** Where no file may import one that stands on it, not even for a type: so each can be read after those below it. */
-const inOrder = 'local-services'
+/** They may import whatever they need. */
+const free = ['bench', 'e2e']
 
 /** Where a process begins, it chooses the platform; nobody else does. */
 const entries = ['main/main.ts', 'main/computer-control-helper/helper-process.ts']
@@ -166,18 +167,18 @@ export const circlesOf = texts => {
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const faults = []
-  const ordered = new Map()
-  for (const folder of Object.keys(allowed)) {
+  const texts = new Map()
+  for (const folder of [...Object.keys(allowed), ...free]) {
     for (const found of await readdir(join(root, folder), { recursive: true, withFileTypes: true })) {
       if (!found.isFile() || !/\.tsx?$/.test(found.name)) continue
       const path = join(found.parentPath, found.name)
       const name = relative(root, path)
       const text = await readFile(path, 'utf8')
       faults.push(...faultsOf(name, text))
-      if (folder === inOrder) ordered.set(name, text)
+      texts.set(name, text)
     }
   }
-  faults.push(...circlesOf(ordered))
+  faults.push(...circlesOf(texts))
   for (const line of faults) console.error(line)
   if (faults.length > 0) process.exitCode = 1
 }

@@ -2,8 +2,8 @@ import { policyByPath } from '../../shared/endpoint-policy.ts'
 import { businessRequests } from '../../shared/requests/index.ts'
 import { Misfit, type Reading } from '../../shared/requests/shapes.ts'
 import type { Log } from '../core/index.ts'
+import type { ApiRequest } from './api-request.ts'
 import { erpNextErrorMessage } from './erpnext-failure.ts'
-import type { ApiRequest } from './erpnext-site.ts'
 import { UnknownOutcomeError } from './errors.ts'
 
 /** So many rules tell what is wrong with a list of hundreds. */

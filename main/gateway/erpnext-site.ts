@@ -11,6 +11,7 @@ import {
   refusesCredential,
 } from '../core/index.ts'
 import { type DesktopSession, PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
+import type { ApiRequest } from './api-request.ts'
 import { type DownloadedFile, MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from './downloaded-file.ts'
 import {
   erpNextErrorMessage,
@@ -24,15 +25,6 @@ import {
 import { kindOfAnswer, NotSentError, RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED } from './invoice-pdfs/index.ts'
 import { query } from './query.ts'
-
-export interface ApiRequest {
-  method: 'GET' | 'POST'
-  path: string
-  params?: Record<string, unknown>
-  body?: unknown
-  /** 30 seconds when absent. */
-  timeout?: number
-}
 
 export interface UploadFile {
   field: string

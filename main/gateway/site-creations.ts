@@ -2,7 +2,7 @@ import { beginning, type Fields, fields, trimmed } from '../../shared/checks.ts'
 import { desktopApiPath, type GetEndpoint, type PostEndpoint } from '../../shared/endpoint-policy.ts'
 import { search } from '../../shared/requests/common.ts'
 import { holds } from '../../shared/same-values.ts'
-import type { ApiRequest } from './erpnext-site.ts'
+import type { ApiRequest } from './api-request.ts'
 
 /** So many records that could be it are looked at more closely, the newest first. */
 const MOST_ALIKE = 5

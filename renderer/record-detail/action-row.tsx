@@ -2,9 +2,8 @@ import { KanbanSquare, Pencil, Printer, Save, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { Button, ConfirmDialog, Notice, RetryButton } from '../kit/index.ts'
 import { navigate, pathSegment } from '../shell/index.ts'
-import type { RecordActions } from './record-actions.ts'
+import type { RecordActions, RecordDetailProps } from './record-actions.ts'
 import styles from './record-detail.module.css'
-import type { RecordDetailProps } from './record-detail.tsx'
 
 type Removal = Parameters<RecordActions['remove']>[0]
 type Offer = keyof RecordActions['offers']

@@ -4,8 +4,9 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
+import type { ContactKind } from '../../shared/contact-access.ts'
 import type { DocumentPdfSnapshot, InvoiceDoctype } from '../../shared/document-pdf.ts'
-import type { RecordDetail } from '../../shared/records.ts'
+import type { RecordDetail, RecordDomain } from '../../shared/records.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import type { PdfSelection } from '../invoices/index.ts'
 import {
@@ -19,8 +20,16 @@ import {
 } from '../record-frame/index.ts'
 import { pathname, refreshAfter, releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../shell/index.ts'
 import { type ActionName, useOneAtATime } from './one-at-a-time.ts'
-import type { RecordDetailProps } from './record-detail.tsx'
 import { readProductForm, useInvoiceDraft, useProductForm, useRecord } from './record-reads.ts'
+
+export interface RecordDetailProps {
+  domain: RecordDomain
+  id: string
+  /** A page of its own instead of a drawer over the list. */
+  fullPage: boolean
+  contactKind?: ContactKind
+  onClose: () => void
+}
 
 export interface OutputTarget {
   domain: 'sales' | 'purchases'

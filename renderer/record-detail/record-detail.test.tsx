@@ -7,7 +7,8 @@ import type { RecordDetail } from '../../shared/records.ts'
 import { scriptBridge } from '../shell/bridge.fixture.ts'
 import { pathname, useAppStore } from '../shell/index.ts'
 import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
-import { ReadOnlyRecordDetail, type RecordDetailProps } from './record-detail.tsx'
+import type { RecordDetailProps } from './record-actions.ts'
+import { ReadOnlyRecordDetail } from './record-detail.tsx'
 
 type Answer = (request: Record<string, unknown>) => unknown
 

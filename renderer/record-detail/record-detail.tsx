@@ -1,5 +1,4 @@
 import type { CommunicationTarget } from '../../shared/communications.ts'
-import type { ContactKind } from '../../shared/contact-access.ts'
 import { numberOf, type RecordDomain } from '../../shared/records.ts'
 import type { CommunicationHistoryProps } from '../communications/index.ts'
 import { ErrorState, ReadNotice, resolveCurrency, Spinner, useReading } from '../kit/index.ts'
@@ -15,7 +14,7 @@ import {
 import { ActionRow } from './action-row.tsx'
 import { InvoicePanels } from './invoice-panels.tsx'
 import type { PerformanceTarget } from './performance-panel.tsx'
-import { type RecordActions, useRecordActions } from './record-actions.ts'
+import { type RecordActions, type RecordDetailProps, useRecordActions } from './record-actions.ts'
 import styles from './record-detail.module.css'
 import { InventoryHistory } from './stock-history.tsx'
 
@@ -29,15 +28,6 @@ const CommunicationHistory = lazyPage<CommunicationHistoryProps>(
   async () => (await import('../communications/index.ts')).CommunicationHistory,
   () => null,
 )
-
-export interface RecordDetailProps {
-  domain: RecordDomain
-  id: string
-  /** A page of its own instead of a drawer over the list. */
-  fullPage: boolean
-  contactKind?: ContactKind
-  onClose: () => void
-}
 
 /** What can be done with the record, in a few words. */
 const noteOf = ({ places, running }: RecordActions, domain: RecordDomain): string => {

@@ -3,7 +3,7 @@ import type { DocumentPdfInput, DocumentPdfOptions } from '../../../shared/docum
 import { desktopApiPath } from '../../../shared/endpoint-policy.ts'
 import { type PdfMethod, sha256 } from '../../core/index.ts'
 import { type DesktopSession, PermissionDeniedError } from '../../identity/index.ts'
-import type { ApiRequest } from '../erpnext-site.ts'
+import type { ApiRequest } from '../api-request.ts'
 import { ONE_CHOICE } from './input.ts'
 import { normalizeDocumentPdfOptions, vynPdfOptions } from './options.ts'
 import { type PdfMemory, type PreparedDocumentPdf, prepared } from './pdf-memory.ts'

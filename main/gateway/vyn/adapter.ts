@@ -1,6 +1,6 @@
 import type { VynShift } from '../../../shared/shifts.ts'
 import type { DesktopSession } from '../../identity/index.ts'
-import type { ApiRequest } from '../erpnext-site.ts'
+import type { ApiRequest } from '../api-request.ts'
 import { dashboardEndpoints } from './dashboard/index.ts'
 import { createShiftList, createVynDocuments, downloadPdf } from './documents/index.ts'
 import type { VynDocumentsApi } from './documents-api.ts'

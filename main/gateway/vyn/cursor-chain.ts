@@ -2,11 +2,17 @@ import { type Fields, fields } from '../../../shared/checks.ts'
 import type { VynList } from '../../core/index.ts'
 import { VynCapabilityError, VynRequestError } from '../errors.ts'
 import { items, text } from './readers.ts'
-import type { VynRequest, VynTransport } from './transport.ts'
 
 const MAX_CURSOR_PAGES = 100
 const MAX_CURSOR_RECORDS = 10_000
 const PAGE_SIZE = 100
+
+export type Params = Record<string, string | number | undefined>
+
+/** Whoever speaks to the service. */
+export interface ListSource {
+  send(method: 'GET', path: VynList, options: { params: Params }): Promise<unknown>
+}
 
 export interface NativeList {
   items: Fields[]
@@ -23,7 +29,7 @@ const searchedByName = new Set<string>(['/products', '/customers', '/suppliers',
 export class ListTooLongError extends VynCapabilityError {
   constructor(
     path: VynList,
-    params: VynRequest['params'],
+    params: Params | undefined,
     /** Where the last page began that was read. */
     readonly cursor: number,
   ) {
@@ -34,10 +40,10 @@ export class ListTooLongError extends VynCapabilityError {
 }
 
 export const nativePage = async (
-  vyn: Pick<VynTransport, 'send'>,
+  vyn: ListSource,
   path: VynList,
   cursor: number,
-  params: VynRequest['params'] = {},
+  params: Params = {},
 ): Promise<CursorPage> => {
   const data = fields(await vyn.send('GET', path, { params: { ...params, cursor, limit: PAGE_SIZE } }))
   const { next_cursor, has_more } = fields(data.page)
@@ -47,11 +53,7 @@ export const nativePage = async (
 }
 
 /** Every record of a list. One that is too long is refused rather than cut short: its totals would be wrong. */
-export const collect = async (
-  vyn: Pick<VynTransport, 'send'>,
-  path: VynList,
-  params?: VynRequest['params'],
-): Promise<NativeList> => {
+export const collect = async (vyn: ListSource, path: VynList, params?: Params): Promise<NativeList> => {
   const records: Fields[] = []
   const seen = new Set<number>()
   let currency = ''

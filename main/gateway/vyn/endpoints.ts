@@ -1,7 +1,7 @@
 import { fields } from '../../../shared/checks.ts'
 import { DESKTOP_API_PREFIX, type GetEndpoint, type PostEndpoint } from '../../../shared/endpoint-policy.ts'
 import type { Asks, Gives } from '../../../shared/requests/index.ts'
-import type { ApiRequest } from '../erpnext-site.ts'
+import type { ApiRequest } from '../api-request.ts'
 import { VynCapabilityError } from '../errors.ts'
 import type { VynTransport } from './transport.ts'
 

@@ -1,10 +1,7 @@
 import type { Fields } from '../../../shared/checks.ts'
 import type { VynList } from '../../core/index.ts'
 import { VynRequestError } from '../errors.ts'
-import { collect, ListTooLongError, type NativeList, nativePage } from './cursor-chain.ts'
-import type { VynRequest, VynTransport } from './transport.ts'
-
-type Params = NonNullable<VynRequest['params']>
+import { collect, type ListSource, ListTooLongError, type NativeList, nativePage, type Params } from './cursor-chain.ts'
 
 export interface Period {
   from: string
@@ -26,7 +23,7 @@ export class RecordLists {
   private readonly withoutPeriod = new Set<VynList>()
   private readonly tooLong = new Map<string, ListTooLongError>()
 
-  constructor(private readonly vyn: Pick<VynTransport, 'send'>) {}
+  constructor(private readonly vyn: ListSource) {}
 
   /**
    * The whole list, for one of its pages. The first page is read anew, and so is one that is asked for again; the

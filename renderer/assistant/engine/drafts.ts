@@ -1,6 +1,6 @@
 import type { VynAiAttachment, VynAiReference } from '../../../shared/assistant/index.ts'
 import type { ConversationState } from './conversation-state.ts'
-import type { HeldDrafts } from './outside.ts'
+import type { Stop } from './outside.ts'
 
 /** What the composer holds. */
 export type Draft = Pick<ConversationState, 'draft' | 'pendingAttachments' | 'references'>
@@ -13,6 +13,13 @@ export interface Attempt {
 
 /** A draft that waits to be shown again. With its `attempt` it is sent as the same message as before. */
 export type HeldDraft = Draft & { attempt: Attempt | undefined }
+
+/** Messages that could not be sent from where they were written; null stands for new chats. They outlive the page. */
+export interface HeldDrafts {
+  keep: (chatId: number | null, draft: HeldDraft) => void
+  take: (chatId: number | null) => HeldDraft | undefined
+  onKept: (listener: (chatId: number | null) => void) => Stop
+}
 
 const emptyDraft: Draft = { draft: '', pendingAttachments: [], references: [] }
 

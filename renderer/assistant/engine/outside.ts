@@ -2,7 +2,6 @@
 
 import type { OrvantaBridge } from '../../../bridge/index.ts'
 import type { VynAiMessage, VynAiPermissionMode } from '../../../shared/assistant/index.ts'
-import type { HeldDraft } from './drafts.ts'
 
 export type Stop = () => void
 
@@ -31,13 +30,6 @@ export interface ReadTranscripts {
   of: (chatId: number) => readonly VynAiMessage[]
   keep: (chatId: number, messages: readonly VynAiMessage[]) => void
   forget: (chatId: number) => void
-}
-
-/** Messages that could not be sent from where they were written; null stands for new chats. They outlive the page. */
-export interface HeldDrafts {
-  keep: (chatId: number | null, draft: HeldDraft) => void
-  take: (chatId: number | null) => HeldDraft | undefined
-  onKept: (listener: (chatId: number | null) => void) => Stop
 }
 
 /** What the engine asks of the page around it. */

@@ -14,8 +14,8 @@ import type {
 import { KnownFailure } from '../../../shared/failures.ts'
 import type { Clock } from './clock.ts'
 import { createConversation } from './conversation.ts'
-import type { HeldDraft } from './drafts.ts'
-import type { AssistantService, ConversationPage, HeldDrafts, Realtime } from './outside.ts'
+import type { HeldDraft, HeldDrafts } from './drafts.ts'
+import type { AssistantService, ConversationPage, Realtime } from './outside.ts'
 
 export const message = (id: number, more: Partial<VynAiMessage> = {}): VynAiMessage => ({
   id,

@@ -1,0 +1,9 @@
+/** What is asked of a business, whichever back end keeps it. */
+export interface ApiRequest {
+  method: 'GET' | 'POST'
+  path: string
+  params?: Record<string, unknown>
+  body?: unknown
+  /** 30 seconds when absent. */
+  timeout?: number
+}
