@@ -19,7 +19,8 @@ const screen = `<!doctype html><title>Screen</title><body style="margin:0">
   <a id="link" href="https://example.test/link">link</a>
   <a id="blank" target="_blank" href="https://example.test/blank">link</a>
   <a id="mail" href="mailto:a@example.test">mail</a><a id="call" href="tel:+4930">call</a>
-  <input id="field" value="text"><div id="drop" style="height:200px"></div>`
+  <input id="field" value="text"><div id="drop" style="height:200px"></div>
+  <script>for (const type of ['pointerdown', 'pointerup']) addEventListener(type, () => { self.heard = type }, true)</script>`
 
 const files: Record<string, [type: string, body: string]> = {
   '/index.html': ['text/html', screen],
@@ -138,13 +139,26 @@ const followed = () => {
   return vi.waitFor(() => expect(looks.mock.calls.length).toBeGreaterThan(before + 1))
 }
 
+/**
+ * The window manager hands on each press, and what follows before it has come to that can be lost. So nothing does before
+ * the page has heard of it.
+ */
+const pageHeard = (type: 'pointerdown' | 'pointerup') =>
+  vi.waitFor(async () => expect(await page.evaluate('self.heard')).toBe(type))
+
 const drag = async (from: [number, number], by: [number, number], follow: () => Promise<unknown> = followed) => {
   await hands.move(...from)
-  await hands.button(true)
-  await follow()
-  await hands.move(from[0] + by[0], from[1] + by[1])
-  await follow()
-  await hands.button(false)
+  try {
+    await hands.button(true)
+    await pageHeard('pointerdown')
+    await follow()
+    await hands.move(from[0] + by[0], from[1] + by[1])
+    await follow()
+  } finally {
+    // One that stayed down would take the presses of the next test with it.
+    await hands.button(false)
+  }
+  await pageHeard('pointerup')
   await vi.waitFor(async () => {
     const last = await looks.mock.results.at(-1)?.value
     expect((last?.keyMask ?? 0) & LEFT_BUTTON).toBe(0)
