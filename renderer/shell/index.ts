@@ -59,7 +59,7 @@ export {
 export * from './release-capabilities.ts'
 export * from './release-routes.ts'
 export { filesAccount, personOf, seesNoLess, vynAiAccountScope, withHeldAssistant } from './same-account.ts'
-export { haveSameCurrency } from './same-currency.ts'
+export { type EnteredAside, exchangeEntered, haveSameCurrency } from './same-currency.ts'
 export { useSaving } from './saving.ts'
 export * from './vyn-shift-labels.ts'
 export { useVynShifts } from './vyn-shifts.ts'

@@ -169,15 +169,22 @@ it('says that another company has the customer of the route, and finds the custo
   expect(screen.queryByText(/doesn’t have this customer/)).toBeNull()
 })
 
-it('takes out lines that were priced in another currency, and says so', async () => {
+it('takes out lines that were priced in another currency, says so, and has them back with it', async () => {
   server.options = ({ company }) => options({ company, currency: company === 'North Wind' ? 'AED' : 'SAR' })
   start()
   await pick('Add a product', /^Oak desk/)
   expect(estimate()).toContain('AED 489.50')
   const user = userEvent.setup()
-  await user.click(screen.getByRole('combobox', { name: 'Company' }))
-  await user.click(await screen.findByRole('option', { name: 'South Wind' }))
+  const choose = async (company: string) => {
+    await user.click(screen.getByRole('combobox', { name: 'Company' }))
+    await user.click(await screen.findByRole('option', { name: company }))
+  }
+  await choose('South Wind')
   await screen.findByText(/^South Wind uses another currency, so the products were taken out/)
+  await choose('North Wind')
+  await waitFor(() => expect(estimate()).toContain('AED 489.50'))
+  expect(screen.queryByText(/uses another currency/)).toBeNull()
+  await choose('South Wind')
   await waitFor(() => expect(estimate()).toContain('Estimated totalSAR 0.00'))
   await press('Dismiss')
   expect(screen.queryByText(/uses another currency/)).toBeNull()

@@ -12,6 +12,8 @@ import { twoCalendarYearsAfter } from '../../../shared/requests/periods.ts'
 import { fits } from '../../../shared/requests/shapes.ts'
 import type { Backend, RendererSession, SessionWarehouse } from '../../../shared/session.ts'
 import {
+  type EnteredAside,
+  exchangeEntered,
   haveSameCurrency,
   isoDay,
   resolveWarehouseScope,
@@ -45,7 +47,9 @@ export interface InvoiceForm {
   discountPercentage: number
   remarks: string
   lines: InvoiceDraftLine[]
-  /** They were taken out with the company in whose currency they were priced, and nobody has taken note of it. */
+  /** Those that were priced in other currencies. */
+  linesAside?: EnteredAside<InvoiceDraftLine[]>
+  /** Lines were put aside and none has come in their place, and nobody has taken note of it. */
   linesDropped?: boolean
   /** The id of the customer to choose as soon as the options have it; empty for none. */
   awaitedCustomer: string
@@ -117,25 +121,28 @@ export const withLocation = (form: InvoiceForm, location: string): InvoiceForm =
   lines: moveLines(form.lines, location),
 })
 
-/**
- * The next options fill in the other company's usual tax template. Prices are no good in another currency: their lines go.
- */
+/** Prices are no good in another currency: their lines go, and those that were priced in this one before come back. */
+const exchangeLines = (form: InvoiceForm, company: string, companies: RendererSession['companies']): InvoiceForm => {
+  if (haveSameCurrency(companies, form.company, company)) return form
+  const before = { company: form.company, entered: form.lines }
+  const { back: lines = [], aside } = exchangeEntered(companies, form.linesAside ?? [], before, company)
+  const linesDropped = lines.length === 0 && aside.some(({ entered }) => entered.length > 0)
+  return { ...form, lines, linesAside: aside, linesDropped }
+}
+
+/** The next options fill in the other company's usual tax template. */
 export const withCompany = (
   form: InvoiceForm,
   company: string,
   companies: RendererSession['companies'],
-): InvoiceForm => {
-  const keepsPrices = haveSameCurrency(companies, form.company, company)
-  return {
-    ...withLocation(keepsPrices ? form : { ...form, lines: [] }, ''),
-    company,
-    taxTemplate: '',
-    taxDefaultOf: '',
-    awaitedCustomer: (form.customer === null && form.missedCustomer) || form.awaitedCustomer,
-    missedCustomer: undefined,
-    linesDropped: form.linesDropped || (!keepsPrices && form.lines.length > 0),
-  }
-}
+): InvoiceForm => ({
+  ...withLocation(exchangeLines(form, company, companies), ''),
+  company,
+  taxTemplate: '',
+  taxDefaultOf: '',
+  awaitedCustomer: (form.customer === null && form.missedCustomer) || form.awaitedCustomer,
+  missedCustomer: undefined,
+})
 
 /**
  * The due date is never the earlier one. What was chosen comes back as soon as it may: on the way from January to last
@@ -172,6 +179,7 @@ export const cleared = (form: InvoiceForm, options: SalesInvoiceOptions | undefi
   customer: null,
   missedCustomer: undefined,
   lines: [],
+  linesAside: [],
   linesDropped: false,
   reference: '',
   remarks: '',

@@ -166,6 +166,7 @@ it('fits a new claim to another company, and says when nothing may be filed ther
   // Its options are still there, and count anew.
   await choose('Company', 'North Wind')
   expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Ms Bea', 'Meals'])
+  expect([(await control('Expense 1 amount')).value, screen.queryByText(/uses another currency/)]).toEqual(['5', null])
   fireEvent.click(await button('Clear expense'))
   expect([await chosen('Company'), await chosen('Expense 1 category')]).toEqual(['North Wind', 'Travel'])
   expect(total()).toContain('AED 0')

@@ -11,7 +11,13 @@ import {
 } from '../../../shared/requests/expenses.ts'
 import { fits } from '../../../shared/requests/shapes.ts'
 import type { RendererSession } from '../../../shared/session.ts'
-import { haveSameCurrency, isoDay, type WorkspaceFilters } from '../../shell/index.ts'
+import {
+  type EnteredAside,
+  exchangeEntered,
+  haveSameCurrency,
+  isoDay,
+  type WorkspaceFilters,
+} from '../../shell/index.ts'
 
 export type { ExpenseClaimForm, ExpenseClaimOptions }
 
@@ -34,7 +40,9 @@ export interface ExpenseDraft {
   costCenter: string
   remark: string
   lines: ExpenseLine[]
-  /** They were taken out with the company in whose currency they were entered, and nobody has taken note of it. */
+  /** Amounts that were entered in other currencies, by the keys of their lines. */
+  amountsAside?: EnteredAside<ReadonlyMap<string, number>>
+  /** Amounts were put aside and none has come in their place, and nobody has taken note of it. */
   amountsDropped?: boolean
   /** The options that the draft was last fitted to. */
   fittedTo?: ExpenseClaimOptions
@@ -104,27 +112,41 @@ export const fitted = (draft: ExpenseDraft, options: ExpenseClaimOptions, isNew:
   }
 }
 
-/**
- * The lines stay; they are fitted once the other company's options are there. Their amounts are no good in another
- * currency: they go.
- */
-export const withCompany = (
+const isAnyEntered = (amounts: readonly number[]): boolean => amounts.some(amount => amount !== 0)
+
+/** Amounts are no good in another currency: they go, and those that were entered in this one before come back. */
+const exchangeAmounts = (
   draft: ExpenseDraft,
   company: string,
   companies: RendererSession['companies'],
 ): ExpenseDraft => {
-  const keepsAmounts = haveSameCurrency(companies, draft.company, company)
+  if (haveSameCurrency(companies, draft.company, company)) return draft
+  const entered: ReadonlyMap<string, number> = new Map(draft.lines.map(({ key, amount }) => [key, amount]))
+  const before = { company: draft.company, entered }
+  const { back, aside } = exchangeEntered(companies, draft.amountsAside ?? [], before, company)
+  const lines = draft.lines.map(line => ({ ...line, amount: back?.get(line.key) ?? 0 }))
   return {
     ...draft,
-    company,
-    employee: '',
-    project: '',
-    costCenter: '',
-    lines: keepsAmounts ? draft.lines : draft.lines.map(line => ({ ...line, amount: 0 })),
-    amountsDropped: draft.amountsDropped || (!keepsAmounts && draft.lines.some(({ amount }) => amount !== 0)),
-    fittedTo: undefined,
+    lines,
+    amountsAside: aside,
+    amountsDropped:
+      !isAnyEntered(lines.map(({ amount }) => amount)) && aside.some(one => isAnyEntered([...one.entered.values()])),
   }
 }
+
+/** The lines stay; they are fitted once the other company's options are there. */
+export const withCompany = (
+  draft: ExpenseDraft,
+  company: string,
+  companies: RendererSession['companies'],
+): ExpenseDraft => ({
+  ...exchangeAmounts(draft, company, companies),
+  company,
+  employee: '',
+  project: '',
+  costCenter: '',
+  fittedTo: undefined,
+})
 
 export const withLine = (draft: ExpenseDraft, key: string, change: Partial<ExpenseLine>): ExpenseDraft => ({
   ...draft,
@@ -147,6 +169,7 @@ export const cleared = (draft: ExpenseDraft): ExpenseDraft => ({
   costCenter: '',
   remark: '',
   lines: [nextLine(draft)],
+  amountsAside: [],
   amountsDropped: false,
 })
 
