@@ -314,7 +314,7 @@ describe.each(sides)('at $name', side => {
     // The record isn't there; had the old token been sent, the session would be over.
     await expect(ask('delete_business_contact', { kind: 'supplier', name: '1' })).rejects.not.toThrow('expired')
     expect(renewing()?.status).toBe(200)
-    expect(await list('settings')).toMatchObject({ page: 1 })
+    expect((await list('settings')).records).not.toEqual([])
     expect((await list('inventory')).total).toBeGreaterThan(0)
   })
 })

@@ -63,10 +63,11 @@ it.each([
   await write(page, 'Add a product', product.key)
   await page.keyboard.press('Enter')
   await control(page, `${product.name} quantity`).wait()
+  // Nothing is known of what it costs.
+  await write(page, `${product.name} price`, '1234.5678')
   await write(page, `${product.name} quantity`, '-55')
   expect(await estimate(page)).toBe('AED 0.00')
   await write(page, `${product.name} quantity`, '2,5')
-  await write(page, `${product.name} price`, '1234.5678')
   if (backend === 'erpnext') await write(page, 'Invoice discount', '7.5')
   await write(page, 'Invoice notes', 'Ring twice')
 
@@ -161,6 +162,7 @@ it('saves for somebody who goes on at once, and tells on the next page what was 
     await go(page, '/sales/new')
     await choose(page, 'Select customer', customer.displayName)
     await choose(page, 'Add a product', product.name)
+    await write(page, `${product.name} price`, '15')
     await write(page, 'Invoice notes', remarks)
     switches.fault({ path: 'orvanta.desktop_api.sales_invoice_options', delay: 1500 })
     await button(page, 'Save to drafts').click()

@@ -445,7 +445,9 @@ describe('other writes', () => {
     const listed = () => ask('list_records', { domain: 'inventory', search: name, page: 1, page_size: 20 }).records
     expect(listed()).toMatchObject([{ id: name, title: 'Scarf · Blue / L', quantity: 0 }])
     expect(listed()[0].metadata).not.toHaveProperty('sellingPrice')
-    expect(ask('global_search', { query: name })).toMatchObject([{ id: name, domain: 'inventory' }])
+    expect(ask('global_search', { query: name })).toContainEqual(
+      expect.objectContaining({ id: name, domain: 'inventory' }),
+    )
     ask('save_product', { name, payload: { sellingPrice: 12.5 } })
     expect(listed()).toMatchObject([{ metadata: { sellingPrice: 12.5 } }])
     ask('save_product', { name, payload: { disabled: true } })

@@ -87,6 +87,9 @@ class Generator {
     }
     this.drafts(company, customers, products)
     this.files(company, products)
+    // From today on, services have no price of their own.
+    for (const service of products.filter(one => !one.tracksStock))
+      for (const variant of service.variants) variant.price = null
   }
 
   private files(company: CompanyBook, products: Product[]): void {

@@ -212,12 +212,21 @@ export const scopeOf = (call: Call): Scope & { currency: string } => {
   }
 }
 
-export const pageOf = <T, R>(args: Args, rows: readonly T[], view: (one: T) => R) => {
+/** Exports want to know which page they have got. */
+export const numberedPageOf = <T, R>(args: Args, rows: readonly T[], view: (one: T) => R) => {
   const page = args.number('page', 1)
   const pageSize = args.number('page_size', 1, 100)
   const records = rows.slice((page - 1) * pageSize, page * pageSize).map(view)
   return { records, total: rows.length, page, pageSize }
 }
+
+export const pageOf = <T, R>(args: Args, rows: readonly T[], view: (one: T) => R) => {
+  const { records, total } = numberedPageOf(args, rows, view)
+  return { records, total }
+}
+
+/** A figure that is 0 is left out. */
+export const unlessZero = (figure: number): number | undefined => figure || undefined
 
 export const statusOf = (book: Book, one: Document & { dueDate?: string }): string => {
   if (one.draft) return 'Draft'

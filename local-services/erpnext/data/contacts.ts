@@ -60,7 +60,6 @@ const form = (call: Call) => {
   const hasAddress = Object.values(contact.address).some(part => part !== '')
   return {
     name: contact.key,
-    kind,
     ...Object.fromEntries(OWN.map(field => [field, contact[field]])),
     ...Object.fromEntries(Object.entries(ADDRESS).map(([field, own]) => [field, contact.address[own]])),
     actions: {

@@ -22,7 +22,19 @@ import {
 import { moneyNumber, quantityOf } from '../../business/money.ts'
 import type { Sale } from '../../business/records.ts'
 import { may, siteInvalid } from '../../contract.ts'
-import { type Call, companyNamed, method, need, pageOf, periodOf, places, scopeOf, statusOf } from './common.ts'
+import {
+  type Call,
+  companyNamed,
+  method,
+  need,
+  numberedPageOf,
+  pageOf,
+  periodOf,
+  places,
+  scopeOf,
+  statusOf,
+  unlessZero,
+} from './common.ts'
 
 const dashboard = (call: Call) => {
   const { book, args, account } = call
@@ -227,9 +239,12 @@ const dashboard = (call: Call) => {
           ),
         )
       : [],
-    recentTransactions: activity(call, scope).slice(0, 10),
+    recentTransactions: [closing(call), ...activity(call, scope).slice(0, 10)],
   }
 }
+
+/** A kind of entry that only the workspace itself can show. */
+const closing = ({ book }: Call) => ({ id: 'ACC-JV-1', type: 'journal', party: null, date: book.today })
 
 /** Everything that happened, the newest first, of the kinds that the account may see. */
 const activity = ({ book, account }: Call, scope: Scope) => {
@@ -315,7 +330,7 @@ const productsSold = (call: Call) => {
       revenue: moneyNumber(minor, currency),
     }
   })
-  const { records, ...page } = pageOf(args, rows, row => row)
+  const { records, ...page } = numberedPageOf(args, rows, row => row)
   return {
     rows: records,
     ...page,
@@ -329,7 +344,6 @@ const productsSold = (call: Call) => {
     },
     currency,
     window,
-    untimedInvoices: 0,
   }
 }
 
@@ -361,7 +375,6 @@ const salesPeople = (call: Call) => {
     totals: { people: rows.length, totalSales: sales.length, totalAmount: moneyNumber(all, currency) },
     currency,
     window,
-    untimedInvoices: 0,
   }
 }
 
@@ -371,9 +384,9 @@ const purchaseSummary = (call: Call) => {
   const { purchaseSplit: split } = figuresOf(call.book, scope)
   return {
     currency,
-    paid: moneyNumber(split.paid, currency),
-    due: moneyNumber(split.outstanding - split.overdue, currency),
-    overdue: moneyNumber(split.overdue, currency),
+    paid: unlessZero(moneyNumber(split.paid, currency)),
+    due: unlessZero(moneyNumber(split.outstanding - split.overdue, currency)),
+    overdue: unlessZero(moneyNumber(split.overdue, currency)),
     total: moneyNumber(split.total, currency),
   }
 }
@@ -401,7 +414,8 @@ export const dashboardMethods = (book: Book) => ({
     need(call.account, 'dashboard')
     // Each row has its own currency, so here all companies may stand together.
     const scope = { ...scopeOf(call), ...places(call) }
-    return pageOf(call.args, activity(call, scope), row => row)
+    const { records, total } = pageOf(call.args, activity(call, scope), row => row)
+    return { records: [closing(call), ...records], total }
   }),
   products_sold: method(book, 'GET', productsSold),
   sales_person_performance: method(book, 'GET', salesPeople),

@@ -12,10 +12,12 @@ import {
   kindOf,
   need,
   needContact,
+  numberedPageOf,
   pageOf,
   periodOf,
   places,
   statusOf,
+  unlessZero,
 } from './common.ts'
 import {
   archiveActions,
@@ -220,7 +222,7 @@ export const listRecords = (call: Call) => {
           one.product.locationIds.some(id => locationIds.includes(id)) &&
           found(search, itemTitle(book, one), itemKey(one), one.product.category),
       )
-    return pageOf(args, rows, one => itemRow(call, one, locationIds))
+    return numberedPageOf(args, rows, one => itemRow(call, one, locationIds))
   }
   if (domain === 'projects') {
     const rows = book.projects.filter(
@@ -229,7 +231,8 @@ export const listRecords = (call: Call) => {
     return pageOf(args, rows, one => projectRow(book, one))
   }
   const rows = companyIds.map(id => book.company(id)).filter(one => found(search, one.name, one.abbr))
-  return pageOf(args, rows, companyRow)
+  // There are so few that nobody counts them.
+  return { records: pageOf(args, rows, companyRow).records }
 }
 
 const addressText = ({ address }: Contact): string =>
@@ -259,7 +262,7 @@ export const contactList = (call: Call) => {
       phone: one.mobile || undefined,
       address: addressText(one) || undefined,
       taxId: one.taxId || undefined,
-      balance: moneyNumber(balanceOf(book, one), currency),
+      balance: unlessZero(moneyNumber(balanceOf(book, one), currency)),
       currency,
       disabled: one.archived,
       ...(kind === 'supplier'

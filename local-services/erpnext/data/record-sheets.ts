@@ -31,7 +31,8 @@ type Value = string | number | boolean | null
 
 interface Sheet {
   id: string
-  domain: string
+  /** Whoever asked for a contact knows it. */
+  domain?: string
   doctype: string
   title: string
   status: string
@@ -43,13 +44,9 @@ interface Sheet {
   metadata?: Record<string, Value>
 }
 
-const actions = (given: Record<string, boolean>): Record<string, boolean> => ({
-  canEdit: false,
-  canDelete: false,
-  canSubmit: false,
-  canPrint: false,
-  ...given,
-})
+/** What isn't allowed is left out. */
+const actions = (given: Record<string, boolean>): Record<string, boolean> =>
+  Object.fromEntries(Object.entries(given).filter(([, allowed]) => allowed))
 
 /** Fields without a value are left out. */
 const fieldsOf = (
@@ -214,7 +211,6 @@ export const contactSheet = ({ book, account }: Call, contact: Contact): Sheet =
   const supplier = contact.kind === 'supplier'
   return {
     id: contact.key,
-    domain: 'contacts',
     doctype: titled(contact.kind),
     title: contact.displayName,
     status: contact.archived ? 'Inactive' : 'Active',
@@ -309,6 +305,6 @@ export const companySheet = (company: CompanyBook): Sheet => ({
     ['tax_id', 'Tax number', company.taxId],
     ['address', 'Address', company.address],
   ]),
-  lineItems: company.locations.map(one => ({ warehouse: one.name, code: one.code })),
+  lineItems: company.locations.map(one => ({ warehouse: one.name, code: one.code, is_shop: one.sells })),
   actions: actions({}),
 })

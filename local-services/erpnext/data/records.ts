@@ -196,7 +196,8 @@ const globalSearch = (call: Call) => {
       one => one.name,
       one => one.status,
     )
-  return hits.slice(0, 30)
+  // The workspace keeps more than the application has pages for.
+  return [{ id: 'NOTE-1', domain: 'notes', doctype: 'Note', title: query }, ...hits.slice(0, 30)]
 }
 
 export const recordMethods = (book: Book) => ({

@@ -20,17 +20,21 @@ const customerView = (one: Contact) => ({
 })
 
 const itemView = ({ book }: Call, product: Product, variant: Variant, locationIds: readonly number[]) => {
-  const price = variant.price ?? 0
+  const { price } = variant
   return {
     itemCode: variant.key,
     itemName: book.itemName(variant.id),
     itemGroup: product.category,
     stockUom: product.unit,
-    availableQty: locationIds.reduce((sum, id) => sum + book.quantityAt(variant.id, id), 0),
-    units: [
-      { uom: product.unit, conversionFactor: 1, rate: priceNumber(price) },
-      ...product.units.map(({ uom, factor }) => ({ uom, conversionFactor: factor, rate: priceNumber(price * factor) })),
-    ],
+    // A service is in no stock, and what has no price is agreed on each time.
+    ...(product.tracksStock && {
+      availableQty: locationIds.reduce((sum, id) => sum + book.quantityAt(variant.id, id), 0),
+    }),
+    units: [{ uom: product.unit, factor: 1 }, ...product.units].map(({ uom, factor }) => ({
+      uom,
+      conversionFactor: factor,
+      ...(price !== null && { rate: priceNumber(price * factor) }),
+    })),
     currency: book.company(product.companyId).currency,
   }
 }
@@ -102,8 +106,12 @@ const draftForm = (call: Call) => {
       const product = book.productOf(line.variantId)
       const variant = book.variant(line.variantId)
       if (!product || !variant) return []
+      // What else is known of the product is asked for with the options.
+      const { itemCode, itemName, units } = itemView(call, product, variant, [sale.locationId])
       return {
-        ...itemView(call, product, variant, [sale.locationId]),
+        itemCode,
+        itemName,
+        units,
         key: line.key,
         quantity: line.quantity,
         uom: line.uom,

@@ -43,6 +43,9 @@ it('counts a product up on its line in the usual unit only', () => {
   expect(lines.map(({ warehouse }) => warehouse)).toEqual(['7', undefined])
   expect(new Set(lines.map(({ key }) => key)).size).toBe(2)
   expect(facts(addItem([], { ...tray, units: [] }, ''))).toEqual([[1, 'Nos', 0]])
+  const unpriced = addItem([], { ...tray, units: [{ uom: 'Nos', conversionFactor: 1 }] }, '')
+  expect(facts(unpriced)).toEqual([[1, 'Nos', Number.NaN]])
+  expect(blockedLines(unpriced)).toBe('Correct the marked number to continue.')
   expect(facts(changeUnit([line({ rate: 5 })], 'a', 'Pallet'))).toEqual([[1, 'Pallet', 5]])
 })
 
