@@ -110,7 +110,7 @@ const product = {
   itemGroup: words,
   stockUom: words,
   /** The first is the usual one. Not each has a price. */
-  units: each(having({ uom: id, conversionFactor: usually(amount, () => 1), rate: maybe(amount) })),
+  units: each(having({ uom: words, conversionFactor: usually(amount, () => 1), rate: maybe(amount) })),
   description: maybe(words),
 }
 const productOption = having(product)

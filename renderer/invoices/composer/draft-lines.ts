@@ -35,7 +35,8 @@ export const percentageOf = (value: TypedNumber): number => Math.min(100, notNeg
 
 /** One more of a product: on its line in the usual unit, or on a new one. A price that nobody knows is to be entered. */
 export const addItem = (lines: Lines, product: ProductOption, location: string): InvoiceDraftLine[] => {
-  const { uom, rate = Number.NaN } = product.units[0] ?? { uom: product.stockUom, rate: 0 }
+  const [{ uom: named, rate = Number.NaN } = { uom: '', rate: 0 }] = product.units
+  const uom = named || product.stockUom
   const there = lines.find(line => line.itemCode === product.itemCode && line.uom === uom)
   if (there) return updateLine(lines, there.key, { quantity: there.quantity + 1 })
   const key = crypto.randomUUID()
