@@ -4,7 +4,7 @@ import { errorText, withoutSystemWords } from '../shared/failures.ts'
 import { settings } from '../shared/settings.ts'
 import type { ShortcutCommand } from '../shared/shortcuts.ts'
 import { createApprovalRuntime } from './approvals/index.ts'
-import { createVynAiService, RealtimeService, registerAssistant } from './assistant/index.ts'
+import { createVynAiService, registerAssistant } from './assistant/index.ts'
 import {
   type BackgroundAiRuntime,
   createBackgroundAiRuntime,
@@ -27,6 +27,7 @@ import { DocumentOutputs, registerDocumentOutput } from './document-output/index
 import { FilesService, GivenPaths, registerFilesIpc } from './files/index.ts'
 import { ApiClient, DashboardCache, registerChosenFiles } from './gateway/index.ts'
 import { registerVynAiMemoryIpc } from './memories/index.ts'
+import { RealtimeService } from './realtime/index.ts'
 import { registerAccountDeletion, registerIpc } from './session/index.ts'
 import { AuthService, SecureStore } from './sign-in/index.ts'
 import { UpdateService } from './updates/index.ts'

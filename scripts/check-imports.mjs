@@ -23,6 +23,8 @@ const features = {
     // Who is signed in: the record that the others ask with.
     'identity',
     'gateway',
+    // What the business and the assistant tell of by themselves.
+    'realtime',
     'assistant',
     'sign-in',
     // The owner of the session, and the requests of the screens that stand on it.

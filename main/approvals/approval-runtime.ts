@@ -2,7 +2,6 @@ import { join } from 'node:path'
 import type { Facts, Network, Notifications, Opener, Power, Vault } from '../../platform/index.ts'
 import { fields } from '../../shared/checks.ts'
 import { supportsVoiceConversations } from '../../shared/config.ts'
-import type { RealtimeService } from '../assistant/index.ts'
 import {
   type Clock,
   type ConfigReader,
@@ -15,6 +14,7 @@ import {
 } from '../core/index.ts'
 import { ApiClient } from '../gateway/index.ts'
 import { approvalPreferenceScope } from '../identity/index.ts'
+import type { RealtimeService } from '../realtime/index.ts'
 import type { VynAiAccess } from '../session/index.ts'
 import { ApprovalVoiceRelay, type AudioSessionArbiter, openVoiceSocket } from '../voice/index.ts'
 import { serveApprovals } from './approval-requests.ts'

@@ -6,6 +6,5 @@ export {
   VynAiSessionInvalidError,
   VynAiUnavailableError,
 } from './failures.ts'
-export { RealtimeService } from './realtime-service.ts'
 export { registerAssistant } from './requests/index.ts'
 export { createVynAiService, type VynAiService } from './vyn-ai-service.ts'

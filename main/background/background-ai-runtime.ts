@@ -3,7 +3,6 @@ import type { Facts, LifeCycle, Notifications, Stop, Tray } from '../../platform
 import type { BackgroundClarification } from '../../shared/assistant/index.ts'
 import type { BackgroundAiStatus } from '../../shared/background-ai.ts'
 import type { BackgroundAiNavigation } from '../../shared/opened-targets.ts'
-import type { RealtimeService } from '../assistant/index.ts'
 import {
   backgroundLaunch,
   type Clock,
@@ -18,6 +17,7 @@ import {
   unread,
 } from '../core/index.ts'
 import { backgroundScope } from '../identity/index.ts'
+import type { RealtimeService } from '../realtime/index.ts'
 import type { VynAiAccess } from '../session/index.ts'
 import type { VoiceShortcutService } from '../voice/index.ts'
 import type { DocumentWorkNotifications } from './finished-work/document-work-notifications.ts'

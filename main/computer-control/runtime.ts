@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { AuditEntry } from '../../shared/computer-control/index.ts'
-import type { RealtimeService } from '../assistant/index.ts'
 import { type Clock, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
+import type { RealtimeService } from '../realtime/index.ts'
 import type { VynAiAccess } from '../session/index.ts'
 import { BannerWindow } from './banner/banner-window.ts'
 import { HelperProcessClient } from './helper/helper-client.ts'

@@ -2,7 +2,6 @@ import type { Stop } from '../../platform/index.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import {
   DEVELOPER_MODE_NEEDS_SIGN_IN,
-  type RealtimeService,
   VYN_AI_ASSERTION_STALE,
   type VynAiService,
   VynAiSessionInvalidError,
@@ -15,6 +14,7 @@ import {
   sameEnterpriseIdentity,
   sameEnterprisePrimary,
 } from '../identity/index.ts'
+import type { RealtimeService } from '../realtime/index.ts'
 import type { AuthService } from '../sign-in/index.ts'
 import { enterpriseExchangeIsStale, vynProofNeedsExchange, vynProofRemainingMs } from './ai-access-proof.ts'
 import { type SessionBroker, type SessionObserver, VYN_RETRY_DELAY } from './broker.ts'

@@ -1,7 +1,7 @@
-import type { RealtimeService } from '../assistant/index.ts'
 import { type Clock, errorName, type Log } from '../core/index.ts'
 import { assertRendererWorkspace, hasRendererWorkspace } from '../gateway/index.ts'
 import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
+import type { RealtimeService } from '../realtime/index.ts'
 import type { RealtimeOwner } from './ai-access.ts'
 import { type SessionBroker, VYN_RETRY_DELAY } from './broker.ts'
 

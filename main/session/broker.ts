@@ -1,7 +1,6 @@
 import type { Stop } from '../../platform/index.ts'
 import type { FailureKind } from '../../shared/failures.ts'
 import type { RendererSession } from '../../shared/session.ts'
-import type { RealtimeService } from '../assistant/index.ts'
 import { type Clock, errorName, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
 import { type ApiClient, type DashboardCache, hasRendererWorkspace, hasUsableAppSession } from '../gateway/index.ts'
 import {
@@ -12,6 +11,7 @@ import {
   sameEnterpriseIdentity,
   sameEnterprisePrimary,
 } from '../identity/index.ts'
+import type { RealtimeService } from '../realtime/index.ts'
 import {
   type AuthService,
   DeviceSessionRotatedError,

@@ -1,4 +1,4 @@
-import type { RealtimeService, VynAiService } from '../assistant/index.ts'
+import type { VynAiService } from '../assistant/index.ts'
 import {
   type Clock,
   type ConfigReader,
@@ -9,6 +9,7 @@ import {
   registerWindowControls,
 } from '../core/index.ts'
 import type { ApiClient, DashboardCache } from '../gateway/index.ts'
+import type { RealtimeService } from '../realtime/index.ts'
 import type { AuthService } from '../sign-in/index.ts'
 import { AssistantProofUpkeep, type VynAiAccess } from './ai-access.ts'
 import { SessionBroker } from './broker.ts'

@@ -2,10 +2,11 @@
 // whole set of session parts around them.
 
 import type { AppWindow } from '../../platform/index.ts'
-import type { RealtimeService, VynAiService } from '../assistant/index.ts'
+import type { VynAiService } from '../assistant/index.ts'
 import { ManualClock } from '../core/manual-clock.ts'
 import { type DesktopSession, SessionExpiredError, type VynProof } from '../identity/index.ts'
 import { siteSession } from '../identity/scripted-sessions.ts'
+import type { RealtimeService } from '../realtime/index.ts'
 import { DeviceSessionRotatedError, SessionEndedError } from '../sign-in/index.ts'
 import { AssistantProofUpkeep } from './ai-access.ts'
 import { SessionBroker } from './broker.ts'

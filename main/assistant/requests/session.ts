@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { Dialogs, Opener } from '../../../platform/index.ts'
 import type { Clock, LiveWindow, Log, Requests } from '../../core/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
+import type { RealtimeService } from '../../realtime/index.ts'
 import type { VynAiUnavailableError } from '../failures.ts'
-import type { RealtimeService } from '../realtime-service.ts'
 import type { VynAiService } from '../vyn-ai-service.ts'
 
 /** What the requests need of the owner of the signed-in session. */

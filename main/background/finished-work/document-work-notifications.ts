@@ -1,6 +1,5 @@
 import type { Facts, Notifications, Opener } from '../../../platform/index.ts'
 import type { DocumentReviewTarget } from '../../../shared/opened-targets.ts'
-import type { RealtimeService } from '../../assistant/index.ts'
 import {
   type Clock,
   errorText,
@@ -12,6 +11,7 @@ import {
   sendEvent,
 } from '../../core/index.ts'
 import { documentNotificationAuthorization } from '../../identity/index.ts'
+import type { RealtimeService } from '../../realtime/index.ts'
 import type { VynAiAccess } from '../../session/index.ts'
 import { NoticeBoard } from '../notice-board.ts'
 import { OpenedTarget } from '../opened-target.ts'

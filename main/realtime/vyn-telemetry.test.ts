@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import type { HttpRequest } from '../../core/index.ts'
-import { ManualClock } from '../../core/manual-clock.ts'
-import { answerWith } from '../../core/scripted-http.ts'
+import type { HttpRequest } from '../core/index.ts'
+import { ManualClock } from '../core/manual-clock.ts'
+import { answerWith } from '../core/scripted-http.ts'
 import { VynTelemetry } from './vyn-telemetry.ts'
 
 const MINUTE = 60_000

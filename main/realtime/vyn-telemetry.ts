@@ -1,6 +1,6 @@
-import type { Stop } from '../../../platform/index.ts'
-import { dateTimeMs } from '../../../shared/plain-checks.ts'
-import type { Clock, Http } from '../../core/index.ts'
+import type { Stop } from '../../platform/index.ts'
+import { dateTimeMs } from '../../shared/plain-checks.ts'
+import type { Clock, Http } from '../core/index.ts'
 
 const VYN_TELEMETRY_FLUSH_MS = 60_000
 const VYN_TELEMETRY_TIMEOUT_MS = 10_000

@@ -1,17 +1,15 @@
 import type { Network, Stop } from '../../platform/index.ts'
+import type { VynAiChatSummary, VynAiRealtimeEvent } from '../../shared/assistant/index.ts'
 import type { RealtimeStatus } from '../../shared/realtime.ts'
-import { type Clock, errorName, errorText, type Http, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
+import { type Clock, errorName, type Http, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
 import type { DesktopSession, VynProof } from '../identity/index.ts'
-import { isOrvantaEvent } from './realtime/orvanta-event.ts'
-import { connectEnterprise } from './realtime/site-connection.ts'
-import { VynConnection } from './realtime/vyn-connection.ts'
-import { type VynAiEventObserver, VynFrames } from './realtime/vyn-frames.ts'
-import {
-  type VynAiReconcileHandler,
-  type VynAiReconcileObserver,
-  VynReconciliation,
-} from './realtime/vyn-reconciliation.ts'
-import { VynTelemetry } from './realtime/vyn-telemetry.ts'
+import { isOrvantaEvent } from './orvanta-event.ts'
+import { connectEnterprise } from './site-connection.ts'
+import { Subscribers } from './subscribers.ts'
+import { VynConnection } from './vyn-connection.ts'
+import { VynFrames } from './vyn-frames.ts'
+import { type VynAiReconcileHandler, VynReconciliation } from './vyn-reconciliation.ts'
+import { VynTelemetry } from './vyn-telemetry.ts'
 
 type AuthExpiryHandler = (reason: string) => void
 
@@ -41,8 +39,11 @@ export class RealtimeService {
   private readonly telemetry: VynTelemetry
   private readonly reconciliation: VynReconciliation
   private readonly frames: VynFrames
-  private statusObserver: ((status: RealtimeStatus) => void) | null = null
-  private readonly approvalWakeSubscribers = new Set<{ wake: (payload?: unknown) => void }>()
+  private readonly statuses: Subscribers<[RealtimeStatus]>
+  private readonly vynAiEvents: Subscribers<[VynAiRealtimeEvent]>
+  private readonly vynAiReconciliations: Subscribers<[chats: readonly VynAiChatSummary[]]>
+  /** Each of them tells of its own failures. */
+  private readonly approvalWakes = new Subscribers<[payload?: unknown]>('Approval wake', () => undefined)
   private authExpiryHandler: AuthExpiryHandler = () => undefined
   private enterpriseVynAiAuthExpiryHandler: AuthExpiryHandler = () => undefined
 
@@ -51,14 +52,21 @@ export class RealtimeService {
     private readonly vynApiUrl: string,
     private readonly services: RealtimeServices,
   ) {
+    const { log } = services
+    this.statuses = new Subscribers('Realtime status', log)
+    this.vynAiEvents = new Subscribers('Vyn AI event', log)
+    this.vynAiReconciliations = new Subscribers('Vyn AI reconcile', log)
     const telemetry = new VynTelemetry(services)
     const reconciliation = new VynReconciliation(
-      snapshot => sendEvent(liveWindow, 'realtimeVynAiReconcile', snapshot),
+      snapshot => {
+        sendEvent(liveWindow, 'realtimeVynAiReconcile', snapshot)
+        this.vynAiReconciliations.tell(snapshot.chats)
+      },
       { ...services, telemetry },
     )
     this.telemetry = telemetry
     this.reconciliation = reconciliation
-    this.frames = new VynFrames(liveWindow, { ...services, telemetry, reconciliation })
+    this.frames = new VynFrames(liveWindow, { ...services, telemetry, reconciliation, events: this.vynAiEvents })
   }
 
   currentStatus(): RealtimeStatus {
@@ -127,23 +135,21 @@ export class RealtimeService {
 
   /** Called after the screens were told, and only when the status is another. */
   setStatusObserver(observer: ((status: RealtimeStatus) => void) | null): void {
-    this.statusObserver = observer
+    this.statuses.setObserver(observer)
   }
 
   /** The first to hear of a chat's events, before the subscribers and the screens. */
-  setVynAiEventObserver(observer: VynAiEventObserver | null): void {
-    this.frames.setObserver(observer)
+  setVynAiEventObserver(observer: ((event: VynAiRealtimeEvent) => void) | null): void {
+    this.vynAiEvents.setObserver(observer)
   }
 
-  onVynAiEvent(subscriber: VynAiEventObserver): Stop {
-    return this.frames.subscribe(subscriber)
+  onVynAiEvent(subscriber: (event: VynAiRealtimeEvent) => void): Stop {
+    return this.vynAiEvents.add(subscriber)
   }
 
   /** Called whenever the approvals of a workspace may have changed, which includes every new connection to its site. */
   onApprovalWake(wake: (payload?: unknown) => void): Stop {
-    const subscriber = { wake }
-    this.approvalWakeSubscribers.add(subscriber)
-    return () => this.approvalWakeSubscribers.delete(subscriber)
+    return this.approvalWakes.add(wake)
   }
 
   /** How the list of chats is read. */
@@ -151,8 +157,9 @@ export class RealtimeService {
     this.reconciliation.setHandler(handler)
   }
 
-  setVynAiReconcileObserver(observer: VynAiReconcileObserver | null): void {
-    this.reconciliation.setObserver(observer)
+  /** Hears of every list that the screens are given. */
+  setVynAiReconcileObserver(observer: ((chats: readonly VynAiChatSummary[]) => void) | null): void {
+    this.vynAiReconciliations.setObserver(observer)
   }
 
   /** Has the list of chats read after a moment, or after the delay, and given to the screens. */
@@ -176,7 +183,7 @@ export class RealtimeService {
       {
         status: status => this.setStatus(status),
         event: event => void this.receiveEvent(event),
-        approvalWake: payload => this.wakeApprovals(payload),
+        approvalWake: (...payload) => this.approvalWakes.tell(...payload),
       },
       this.services,
     )
@@ -248,26 +255,11 @@ export class RealtimeService {
     return event
   }
 
-  private wakeApprovals(payload?: unknown): void {
-    for (const { wake } of this.approvalWakeSubscribers) {
-      try {
-        wake(payload)
-      } catch {
-        // Each of them tells of its own failures.
-      }
-    }
-  }
-
   private setStatus(status: RealtimeStatus): void {
     const changed = status !== this.status
     this.status = status
     this.publishStatus()
-    if (!changed) return
-    try {
-      this.statusObserver?.(status)
-    } catch (failure) {
-      this.services.log('warn', 'Realtime status observer failed', { message: errorText(failure) })
-    }
+    if (changed) this.statuses.tell(status)
   }
 
   /** Also when nothing has changed: each "live" makes the screens read anew. */

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import type { VynAiChatSummary } from '../../../shared/assistant/index.ts'
-import type { VynAiReconcileSnapshot } from '../../../shared/realtime.ts'
-import { ManualClock, quiet } from '../../core/manual-clock.ts'
-import { answerWith } from '../../core/scripted-http.ts'
+import type { VynAiChatSummary } from '../../shared/assistant/index.ts'
+import type { VynAiReconcileSnapshot } from '../../shared/realtime.ts'
+import { ManualClock, quiet } from '../core/manual-clock.ts'
+import { answerWith } from '../core/scripted-http.ts'
 import { VynReconciliation } from './vyn-reconciliation.ts'
 import { VynTelemetry } from './vyn-telemetry.ts'
 
@@ -58,9 +58,6 @@ it('waits as long as events come, and doesn’t put off what is about to happen'
 
 it('goes on after failures, and tells nobody of an answer that comes too late', async () => {
   const { clock, logged, reconciliation, service, snapshots } = start()
-  reconciliation.setObserver(() => {
-    throw new Error('not now')
-  })
   service.read = async () => {
     throw new TypeError('no network')
   }
@@ -82,7 +79,6 @@ it('goes on after failures, and tells nobody of an answer that comes too late', 
   reconciliation.request()
   await clock.pass(SECOND)
   expect(snapshots).toHaveLength(1)
-  expect(logged.at(-1)).toEqual({ message: 'not now' })
   reconciliation.end()
   reconciliation.request()
   await clock.pass(SECOND)

@@ -1,4 +1,4 @@
-import type { RealtimeStatus } from '../../../shared/realtime.ts'
+import type { RealtimeStatus } from '../../shared/realtime.ts'
 
 /** What a live connection tells its owner. Nothing comes any more once it was closed. */
 export interface ConnectionListener {

@@ -1,8 +1,10 @@
 import { expect, it } from 'vitest'
-import type { AppWindow } from '../../../platform/index.ts'
-import { channels } from '../../../shared/channels.ts'
-import { ManualClock } from '../../core/manual-clock.ts'
-import { answerWith } from '../../core/scripted-http.ts'
+import type { AppWindow } from '../../platform/index.ts'
+import type { VynAiRealtimeEvent } from '../../shared/assistant/index.ts'
+import { channels } from '../../shared/channels.ts'
+import { ManualClock } from '../core/manual-clock.ts'
+import { answerWith } from '../core/scripted-http.ts'
+import { Subscribers } from './subscribers.ts'
 import { VynFrames } from './vyn-frames.ts'
 import { VynTelemetry } from './vyn-telemetry.ts'
 
@@ -75,13 +77,16 @@ const start = () => {
     },
   })
   telemetry.prepareVynTelemetry('https://pos.test/telemetry', {})
+  const log = (_level: string, message: string) => void logged.push(message)
+  const events = new Subscribers<[VynAiRealtimeEvent]>('Vyn AI event', log)
   const frames = new VynFrames(() => screens as unknown as AppWindow, {
     clock,
-    log: (_level, message) => void logged.push(message),
+    log,
+    events,
     telemetry,
     reconciliation: { postpone: () => told.push(['postponed', null]) },
   })
-  return { clock, frames, logged, reports, told }
+  return { clock, events, frames, logged, reports, told }
 }
 
 it.each([
@@ -92,8 +97,8 @@ it.each([
   [{ ...automation, user_id: 4 }, 'Discarded a misrouted Vyn AI control-plane event'],
   ['?', 'Discarded a malformed Vyn AI realtime event'],
 ])('keeps %j from everybody', async (frame, reason) => {
-  const { clock, frames, logged, reports, told } = start()
-  frames.subscribe(event => told.push(['subscriber', event]))
+  const { clock, events, frames, logged, reports, told } = start()
+  events.add(event => told.push(['subscriber', event]))
   frames.receiveVynAiEvent(frame, owner)
   expect([told, logged]).toEqual([[], [reason]])
   await clock.pass(60_000)
@@ -112,21 +117,21 @@ it('says whose an account or an automation is', () => {
 })
 
 it('tells the services of a chat’s event before the screens, whatever they make of it', () => {
-  const { frames, logged, told } = start()
-  frames.setObserver(() => {
+  const { events, frames, logged, told } = start()
+  events.setObserver(() => {
     told.push(['observer', null])
     throw new Error('busy')
   })
-  const stop = frames.subscribe(() => {
+  const stop = events.add(() => {
     told.push(['first', null])
     throw new RangeError()
   })
-  frames.subscribe(() => told.push(['second', null]))
+  events.add(() => told.push(['second', null]))
   frames.receiveVynAiEvent(chatEvent, owner)
   expect(told.map(([who]) => who)).toEqual(['postponed', 'observer', 'first', 'second', channels.realtimeVynAiEvent])
   expect(logged).toEqual(['Vyn AI event observer failed', 'Vyn AI event subscriber failed'])
   stop()
-  frames.setObserver(null)
+  events.setObserver(null)
   frames.receiveVynAiEvent(chatEvent, owner)
   expect(told.slice(5).map(([who]) => who)).toEqual(['postponed', 'second', channels.realtimeVynAiEvent])
 })

@@ -1,7 +1,7 @@
-import type { Stop } from '../../../platform/index.ts'
-import { type VynAiChatSummary, vynChatIsWorking } from '../../../shared/assistant/index.ts'
-import type { VynAiReconcileSnapshot } from '../../../shared/realtime.ts'
-import { type Clock, errorName, errorText, type Log } from '../../core/index.ts'
+import type { Stop } from '../../platform/index.ts'
+import { type VynAiChatSummary, vynChatIsWorking } from '../../shared/assistant/index.ts'
+import type { VynAiReconcileSnapshot } from '../../shared/realtime.ts'
+import { type Clock, errorName, type Log } from '../core/index.ts'
 import { backoff } from './backoff.ts'
 import type { VynTelemetry } from './vyn-telemetry.ts'
 
@@ -9,8 +9,6 @@ const VYN_REALTIME_WATCHDOG_MS = 30_000
 const VYN_RECONCILE_WORKING_MAX_MS = 10_000
 
 export type VynAiReconcileHandler = () => Promise<{ chats: VynAiChatSummary[] }>
-/** Hears of every list that the screens are given. */
-export type VynAiReconcileObserver = (chats: readonly VynAiChatSummary[]) => void
 
 /**
  * Reads the list of chats whenever events may have been missed: soon after a connection was made or a chat changed,
@@ -18,7 +16,6 @@ export type VynAiReconcileObserver = (chats: readonly VynAiChatSummary[]) => voi
  */
 export class VynReconciliation {
   private handler: VynAiReconcileHandler | null = null
-  private observer: VynAiReconcileObserver | null = null
   /** Differs for every connection; null while there is none. */
   private connection: object | null = null
   private stopTimer: Stop | null = null
@@ -34,10 +31,6 @@ export class VynReconciliation {
 
   setHandler(handler: VynAiReconcileHandler): void {
     this.handler = handler
-  }
-
-  setObserver(observer: VynAiReconcileObserver | null): void {
-    this.observer = observer
   }
 
   begin(): void {
@@ -93,11 +86,6 @@ export class VynReconciliation {
     if (this.connection !== connection || reading < this.delivered) return
     this.delivered = reading
     this.deliver({ chats, occurred_at: new Date(clock.now()).toISOString() })
-    try {
-      this.observer?.(chats)
-    } catch (failure) {
-      log('warn', 'Vyn AI reconcile observer failed', { message: errorText(failure) })
-    }
     if (chats.some(vynChatIsWorking))
       this.request(Math.min(backoff(++this.vynReconcileAttempt), VYN_RECONCILE_WORKING_MAX_MS))
     else this.vynReconcileAttempt = 0

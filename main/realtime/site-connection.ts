@@ -1,6 +1,6 @@
-import type { Network, Stop } from '../../../platform/index.ts'
-import { type Clock, errorName, errorText, type Log } from '../../core/index.ts'
-import type { DesktopSession } from '../../identity/index.ts'
+import type { Network, Stop } from '../../platform/index.ts'
+import { type Clock, errorName, errorText, type Log } from '../core/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 import type { ConnectionListener } from './connection-listener.ts'
 
 const ENTERPRISE_RETRY_LIMIT = 6

@@ -1,8 +1,8 @@
 // What the Vyn POS service says of its live connections. Only what it must say is accepted: another host, port or
 // channel would carry the session's credentials or somebody else's business.
 
-import { isRecord, positiveId, z } from '../../../shared/checks.ts'
-import { settings } from '../../../shared/settings.ts'
+import { isRecord, positiveId, z } from '../../shared/checks.ts'
+import { settings } from '../../shared/settings.ts'
 import { ForeignAnswerError } from './failures.ts'
 
 export const vynRealtimePath = `${settings.vynApiPath}/realtime`

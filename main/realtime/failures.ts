@@ -1,5 +1,5 @@
-import { isRecord } from '../../../shared/checks.ts'
-import { type HttpResponse, isVynFailure, NoAnswerError, refusesCredential } from '../../core/index.ts'
+import { isRecord } from '../../shared/checks.ts'
+import { type HttpResponse, isVynFailure, NoAnswerError, refusesCredential } from '../core/index.ts'
 
 /** The service answered, and not with what it was asked for. */
 export class RefusedAnswerError extends Error {

@@ -1,5 +1,5 @@
-import { z } from '../../../shared/checks.ts'
-import type { OrvantaEvent } from '../../../shared/realtime.ts'
+import { z } from '../../shared/checks.ts'
+import type { OrvantaEvent } from '../../shared/realtime.ts'
 
 const eventDomains = [
   'dashboard',

@@ -2,8 +2,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { Server } from 'socket.io'
 import { expect, it, onTestFinished } from 'vitest'
-import { ManualClock } from '../../core/manual-clock.ts'
-import { siteSession } from '../../identity/scripted-sessions.ts'
+import { ManualClock } from '../core/manual-clock.ts'
+import { siteSession } from '../identity/scripted-sessions.ts'
 import { connectEnterprise } from './site-connection.ts'
 
 it('comes back every five minutes to a site that turned it away, until it is stopped', async () => {

@@ -1,15 +1,15 @@
 // What the service pushes on the channel of one user: the steps of the chats, the text of a reply while it is written,
 // and changes of automations and connected accounts.
 
-import type { Stop } from '../../../platform/index.ts'
 import {
   normalizeVynAiConnectionRealtimeEvent,
   normalizeVynAiControlPlaneRealtimeEvent,
   normalizeVynAiRealtimeEvent,
   normalizeVynAiStreamEvent,
   type VynAiRealtimeEvent,
-} from '../../../shared/assistant/index.ts'
-import { type Clock, errorName, errorText, type LiveWindow, type Log, sendEvent } from '../../core/index.ts'
+} from '../../shared/assistant/index.ts'
+import { type Clock, type LiveWindow, type Log, sendEvent } from '../core/index.ts'
+import type { Subscribers } from './subscribers.ts'
 import type { VynReconciliation } from './vyn-reconciliation.ts'
 import type { VynTelemetry } from './vyn-telemetry.ts'
 
@@ -19,13 +19,8 @@ export interface ChannelOwner {
   userId: number
 }
 
-export type VynAiEventObserver = (event: VynAiRealtimeEvent) => void
-
 /** Checks every frame of the assistant and hands it on: to the process's own services first, then to the screens. */
 export class VynFrames {
-  private observer: VynAiEventObserver | null = null
-  private readonly subscribers = new Set<{ tell: VynAiEventObserver }>()
-
   constructor(
     private readonly liveWindow: LiveWindow,
     private readonly outside: {
@@ -33,18 +28,10 @@ export class VynFrames {
       log: Log
       telemetry: VynTelemetry
       reconciliation: Pick<VynReconciliation, 'postpone'>
+      /** Of a chat. */
+      events: Subscribers<[VynAiRealtimeEvent]>
     },
   ) {}
-
-  setObserver(observer: VynAiEventObserver | null): void {
-    this.observer = observer
-  }
-
-  subscribe(tell: VynAiEventObserver): Stop {
-    const subscriber = { tell }
-    this.subscribers.add(subscriber)
-    return () => this.subscribers.delete(subscriber)
-  }
 
   /** They come by the hundred and are of use for seconds only, so nothing is said of the ones that don't pass. */
   receiveVynAiStream(frame: unknown, owner: ChannelOwner): void {
@@ -93,24 +80,8 @@ export class VynFrames {
     }
     this.count(event)
     this.outside.reconciliation.postpone()
-    this.tellServices(event)
+    this.outside.events.tell(event)
     sendEvent(this.liveWindow, 'realtimeVynAiEvent', event)
-  }
-
-  private tellServices(event: VynAiRealtimeEvent): void {
-    const { log } = this.outside
-    try {
-      this.observer?.(event)
-    } catch (failure) {
-      log('warn', 'Vyn AI event observer failed', { message: errorText(failure) })
-    }
-    for (const { tell } of this.subscribers) {
-      try {
-        tell(event)
-      } catch (failure) {
-        log('warn', 'Vyn AI event subscriber failed', { name: errorName(failure) })
-      }
-    }
   }
 
   private count({ occurred_at }: { occurred_at: string | null }): void {
