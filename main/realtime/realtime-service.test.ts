@@ -315,6 +315,7 @@ describe('without them', () => {
 
   it.each([
     ['a refused token', 401, 'reconnecting', 1],
+    ['a token refused without a word', [401, ''], 'reconnecting', 1],
     ['an unknown address', 404, 'offline', 0],
     ['another host', { ...discovery, host: 'elsewhere.test' }, 'offline', 0],
     ['another port', { ...discovery, port: 8443 }, 'offline', 0],
