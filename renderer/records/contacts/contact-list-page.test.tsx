@@ -146,6 +146,13 @@ it('refuses a deletion that the fresh record no longer allows, and says so until
   show({ kind: 'customer', canDelete: true })
   await press('Options for Ada Ltd')
   await press('Delete')
+  // Somebody changes a contact: what is asked stays while all is read again.
+  const reading = gate()
+  answers.record_detail = () => reading.wait.then(() => live('Customer', { canDelete: true }))
+  act(() => void client.invalidateQueries())
+  await waitFor(() => expect(count('record_detail')).toBe(2))
+  expect(screen.queryByRole('alertdialog')).not.toBeNull()
+  await reading.open()
   answers.record_detail = () => live('Customer', { canDelete: false })
   await press('Confirm')
   await screen.findByText('Delete permission is no longer available.')

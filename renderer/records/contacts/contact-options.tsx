@@ -49,7 +49,7 @@ export const ContactOptions = ({
     staleTime: 0,
   })
   const editor = useQuery({ ...contactFormQuery(kind, id), enabled: canEdit && alive })
-  const { settled } = useReadSinceOpened(record)
+  const { since, settled } = useReadSinceOpened(record)
   const { doctype, actions, id: readId } = (settled && record.data) || {}
 
   const offersDelete = canDelete && actions?.canDelete === true
@@ -61,7 +61,8 @@ export const ContactOptions = ({
     actions?.[archived ? 'canRestore' : 'canArchive'] === true
 
   const [asking, setAsking] = useState(false)
-  if (asking && !offersDelete) setAsking(false)
+  // What is asked stays while the right to it is read again: the answer looks once more.
+  if (asking && !(canDelete && since && record.data?.actions.canDelete === true)) setAsking(false)
 
   const leadTo = (path: string) => () => {
     onClose()
@@ -94,7 +95,7 @@ export const ContactOptions = ({
           running: running === 'archive',
           onSelect: () => archive('supplier', id, !archived, () => readAgain(record)),
         }),
-        ...knownOption(offersDelete, canDelete && record.isFetching, {
+        ...knownOption(offersDelete || asking, canDelete && record.isFetching, {
           label: 'Delete',
           icon: Trash2,
           danger: true,

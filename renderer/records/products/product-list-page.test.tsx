@@ -180,6 +180,20 @@ it('deletes a product only with a right that still stands', async () => {
   await press('Options for Travel mug')
   await press('Delete product')
   const question = await screen.findByRole('alertdialog', { name: 'Delete product Travel mug?' })
+
+  // Somebody changes a product: all is read again.
+  let answer = () => {}
+  answers.product_form = () =>
+    new Promise(resolve => {
+      answer = () => resolve({ itemCode: 'MUG/1', actions: { canEdit: true, canDelete: true } })
+    })
+  act(() => void client.invalidateQueries())
+  await waitFor(() => expect(sentTo('product_form')).toHaveLength(2))
+  expect(screen.queryByRole('alertdialog')).toBe(question)
+  await act(async () => answer())
+  await waitFor(() => expect(client.isFetching()).toBe(0))
+  expect(screen.queryByRole('alertdialog')).toBe(question)
+
   answers.product_form = () => ({ itemCode: 'MUG/1', actions: { canEdit: true, canDelete: false } })
   fireEvent.click(within(question).getByRole('button', { name: 'Delete product' }))
   await screen.findByText('Delete permission is no longer available.')

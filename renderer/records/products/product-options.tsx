@@ -45,6 +45,9 @@ export const ProductOptions = ({
   const offersArchive = doctype === 'Item' && actions?.[archived ? 'canRestore' : 'canArchive'] === true
   const granted = isFresh && formRead.settled && form.data?.itemCode === id ? form.data.actions : undefined
   const offersDelete = canDelete && granted?.canDelete === true
+  // What is asked stays while that is read again: the answer looks once more.
+  const hasRight = canDelete && isFresh && formRead.since && form.data?.itemCode === id
+  if (asking && !(hasRight && form.data?.actions?.canDelete === true)) setAsking(false)
   const readingForm = record.isFetching || (isFresh && form.isFetching)
 
   const leadTo = (path: string) => () => {
@@ -79,7 +82,7 @@ export const ProductOptions = ({
           running: running === 'archive',
           onSelect: () => archive('product', id, !archived, () => readAgain(record)),
         }),
-        ...knownOption(offersDelete, canDelete && readingForm, {
+        ...knownOption(offersDelete || asking, canDelete && readingForm, {
           label: 'Delete product',
           icon: Trash2,
           danger: true,
@@ -105,7 +108,7 @@ export const ProductOptions = ({
       )}
       {failure && failure !== unread?.message && <Notice tone="danger">{failure}</Notice>}
       <ConfirmDialog
-        open={asking && offersDelete}
+        open={asking}
         title={`Delete product ${title}?`}
         confirm="Delete product"
         danger
