@@ -512,3 +512,17 @@ it('adds by Enter only what was found for the text in the field', async () => {
   await act(async () => answer(options({ items: [lamp] })))
   expect(await screen.findByLabelText('Lamp quantity')).toBeDefined()
 })
+
+it('leads the keys into the products that "Show products" opens', async () => {
+  server.options = () => options()
+  start()
+  const user = userEvent.setup()
+  const show = await screen.findByRole('button', { name: 'Show products' })
+  show.focus()
+  await user.keyboard('{Enter}{Enter}')
+  expect(await screen.findByLabelText('Oak desk quantity')).toBeDefined()
+  await user.click(show)
+  expect(screen.getByRole('listbox')).toBeDefined()
+  await user.click(show)
+  expect(screen.queryByRole('listbox')).toBeNull()
+})

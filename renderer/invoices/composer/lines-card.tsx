@@ -1,5 +1,5 @@
 import { ChevronDown, Package, Trash2 } from 'lucide-react'
-import { type CSSProperties, memo, useState } from 'react'
+import { type CSSProperties, memo, useRef, useState } from 'react'
 import { soughtInInvoices } from '../../../shared/requests/invoices.ts'
 import {
   ComposerRow,
@@ -98,6 +98,7 @@ export const LinesCard = ({
   onChange: ChangeLines
 }) => {
   const [open, setOpen] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
   const [told, setTold] = useState('')
   return (
     <ComposerTable
@@ -119,6 +120,7 @@ export const LinesCard = ({
       foot={
         <>
           <SearchChoices
+            ref={field}
             label="Add a product"
             placeholder="Search products by name or SKU"
             text={search}
@@ -128,7 +130,11 @@ export const LinesCard = ({
                 label="Show products"
                 icon={ChevronDown}
                 aria-expanded={open}
-                onClick={() => setOpen(!open)}
+                onClick={() => {
+                  setOpen(!open)
+                  // Its keys move through the products.
+                  if (!open) field.current?.focus()
+                }}
               />
             }
             open={open}
