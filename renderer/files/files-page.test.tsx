@@ -298,6 +298,22 @@ it('uploads the others when one folder can’t be made, and tries that one again
   expect(files.uploadPaths.mock.calls.map(([{ folder }]) => folder)).toEqual(['Home/Trip', 'Home/Trip/day'])
 })
 
+it('makes an empty folder with the retry too, and takes back that it could not', async () => {
+  start()
+  await screen.findByText('This folder is empty')
+  files.planUpload.mockResolvedValueOnce(plan(['none', 'Trip'], 'a.txt'))
+  files.createFolder.mockRejectedValueOnce(new Error('The line is cut.'))
+  await dropFiles('Trip/')
+  await screen.findByText('1 file · 1 uploaded')
+  screen.getByText('The line is cut.')
+  screen.getByText('Upload finished with errors')
+  press('Retry failed')
+  await screen.findByText('Upload finished')
+  expect(screen.queryByText('The line is cut.')).toBeNull()
+  expect(files.createFolder).toHaveBeenLastCalledWith({ name: 'none', parent: 'Home' })
+  expect(files.uploadPaths).toHaveBeenCalledOnce()
+})
+
 it('deletes no folder into which files are still being uploaded', async () => {
   stored = [item('', 'A', true)]
   start(vynSession())

@@ -69,12 +69,13 @@ const describe = ({ total }: FilesListing, search: string): string =>
 
 /** Follows each file by itself, so that the list isn't drawn anew for it. */
 const UploadProgress = ({ extract }: { extract: boolean }) => {
-  const { entries, run } = useUploads()
+  const { entries, run, unmade } = useUploads()
   const retry = (ids: readonly string[]) => void retryUpload(ids, extract)
   return (
     <FilesUploadPanel
       entries={entries}
       running={run !== null}
+      isComplete={unmade.length === 0}
       onRetry={id => retry([id])}
       onRetryFailed={() => retry(entries.filter(({ status }) => status === 'failed').map(({ id }) => id))}
       onCancel={cancelUpload}

@@ -20,6 +20,7 @@ const marks: Record<UploadEntry['status'], ReactNode> = {
 export const FilesUploadPanel = ({
   entries,
   running,
+  isComplete,
   onRetry,
   onRetryFailed,
   onCancel,
@@ -27,6 +28,8 @@ export const FilesUploadPanel = ({
 }: {
   entries: readonly UploadEntry[]
   running: boolean
+  /** All folders are there. */
+  isComplete: boolean
   onRetry: (id: string) => void
   onRetryFailed: () => void
   onCancel: () => void
@@ -46,7 +49,8 @@ export const FilesUploadPanel = ({
     failed > 0 && `${failed} failed`,
     skipped > 0 && `${skipped} skipped`,
   ]
-  const finished = failed > 0 ? 'Upload finished with errors' : 'Upload finished'
+  const hasFailed = failed > 0 || !isComplete
+  const finished = hasFailed ? 'Upload finished with errors' : 'Upload finished'
 
   return (
     <section aria-label="Upload progress" aria-live="polite" className={styles.panel}>
@@ -56,7 +60,7 @@ export const FilesUploadPanel = ({
           <p>{summary.filter(Boolean).join(' · ')}</p>
         </div>
         {running && <Button onClick={onCancel}>Cancel remaining</Button>}
-        {!running && failed > 0 && <Button onClick={onRetryFailed}>Retry failed</Button>}
+        {!running && hasFailed && <Button onClick={onRetryFailed}>Retry failed</Button>}
         {!running && <IconButton label="Close upload progress" icon={X} onClick={onClear} />}
       </header>
       {uploads.length > 0 && <ProgressBar label="Files uploaded" value={((done + failed) / uploads.length) * 100} />}

@@ -3,7 +3,7 @@
 
 import { create } from 'zustand'
 import { isWithinFolder, joinFolder, splitFolder } from '../../shared/file-names.ts'
-import type { SkippedFile, UploadPlan } from '../../shared/workspace-files.ts'
+import type { SkippedFile } from '../../shared/workspace-files.ts'
 import { failureKind, messageOf } from '../kit/index.ts'
 import { confirmed, filesAccount, pathname, queryClient, refreshAfter, useAppStore } from '../shell/index.ts'
 import { files } from './files-bridge.ts'
@@ -27,16 +27,24 @@ interface FilesNotice {
   tone: 'danger' | 'warning'
 }
 
+interface UploadedFolder {
+  path: string
+  /** The end of the path that belongs to the upload. */
+  uploaded: string
+}
+
 interface Uploads {
   /** Whose files these are. */
   account: string
   entries: UploadEntry[]
   run: Run | null
+  /** The folders without a file that couldn't be made. The others are made with their files. */
+  unmade: UploadedFolder[]
   /** The one message above the list, whether it comes from an upload or from the page. */
   notice: FilesNotice | null
 }
 
-const nothing = { entries: [], run: null, notice: null }
+const nothing = { entries: [], run: null, unmade: [], notice: null }
 
 export const useUploads = create<Uploads>()(() => ({ account: '', ...nothing }))
 
@@ -58,7 +66,7 @@ export const openUploads = (account: string): (() => void) => {
 }
 
 export const clearUploads = (): void => {
-  if (!held().run) hold({ entries: [] })
+  if (!held().run) hold({ entries: [], unmade: [] })
 }
 
 export const cancelUpload = (): void => {
@@ -133,14 +141,17 @@ const folderMade = (run: Run, path: string, uploaded: string): Promise<void> => 
 }
 
 /** Also those that stay empty. What goes into a folder that can't be made says so itself. */
-const ensureFolders = async (run: Run, plan: UploadPlan, destination: string): Promise<void> => {
-  for (const folder of plan.folders) {
+const ensureFolders = async (run: Run, folders: readonly UploadedFolder[]): Promise<void> => {
+  for (const folder of folders) {
     if (!isActive(run)) return
+    const { path, uploaded } = folder
     try {
-      await folderMade(run, joinFolder(destination, folder), folder)
+      await folderMade(run, path, uploaded)
     } catch (failure) {
-      const isEmpty = !plan.files.some(file => isWithinFolder(file.folder, folder))
-      if (isEmpty && held().run === run) showNotice(messageOf(failure, `“${folder}” could not be created.`))
+      const { entries, unmade } = held()
+      if (held().run !== run || entries.some(({ destination }) => isWithinFolder(destination, path))) continue
+      hold({ unmade: [...unmade, folder] })
+      showNotice(messageOf(failure, `“${uploaded}” could not be created.`))
     }
   }
 }
@@ -173,7 +184,7 @@ export const startUpload = async (
 ): Promise<void> => {
   const run = paths.length > 0 && begin(extract)
   if (!run) return
-  hold({ notice: null })
+  hold({ notice: null, unmade: [] })
   try {
     const plan = await files().planUpload({ paths: [...paths] })
     if (!isActive(run)) return
@@ -181,7 +192,10 @@ export const startUpload = async (
     hold({ entries })
     if (plan.truncated) showNotice('Only the first 2,000 files of that folder were uploaded.', 'warning')
     if (plan.files.length === 0) return
-    await ensureFolders(run, plan, folder)
+    await ensureFolders(
+      run,
+      plan.folders.map(uploaded => ({ path: joinFolder(folder, uploaded), uploaded })),
+    )
     await runEntries(run, entries)
   } catch (failure) {
     if (held().run === run) showNotice(messageOf(failure, 'The upload could not be started.'))
@@ -190,16 +204,19 @@ export const startUpload = async (
   }
 }
 
-/** Sends files once more that failed, in the batches and to the folders they had. */
+/** Sends files once more that failed, in the batches and to the folders they had, and makes the folders left out. */
 export const retryUpload = async (ids: readonly string[], extract: boolean): Promise<void> => {
   const run = begin(extract)
   if (!run) return
   const again = new Set(ids)
+  const { unmade, notice } = held()
   const entries = held().entries.map(
     (entry): UploadEntry =>
       again.has(entry.id) && entry.status === 'failed' ? { ...entry, status: 'queued', error: undefined } : entry,
   )
-  hold({ entries })
+  // What went wrong is tried again; what was left out stays so.
+  hold({ entries, unmade: [], notice: notice?.tone === 'danger' ? null : notice })
+  await ensureFolders(run, unmade)
   await runEntries(
     run,
     entries.filter(({ id }) => again.has(id)),
