@@ -101,6 +101,12 @@ export const useStatusChange = (
     },
     [client, project, refetch, run],
   )
-  return { changing: running ? changingTask : null, problem: open ? UNCONFIRMED : problem, changeStatus }
+  return {
+    changing: running ? changingTask : null,
+    /** Nobody knows yet what became of the last move. */
+    isOpen: open !== undefined,
+    problem: open ? UNCONFIRMED : problem,
+    changeStatus,
+  }
 }
 export type StatusChange = ReturnType<typeof useStatusChange>

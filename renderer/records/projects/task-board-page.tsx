@@ -33,7 +33,7 @@ export const ProjectTaskBoardPage = ({ id }: { id: string }) => {
   const now = useMemo(() => ({ pages: newest, changing: change.changing }), [newest, change.changing])
   const shown = useDeferredValue(now)
   const { pages, changing } = shown
-  const cards = useFocusOnMovedCard(change.changing, shown === now)
+  const cards = useFocusOnMovedCard(change, shown === now)
   const board = useMemo(() => boardOf(pages ?? []), [pages])
 
   if (reading.loading || (newest && !pages)) {
@@ -165,22 +165,28 @@ const Board = ({
   )
 }
 
-/** Whoever moves a task by the keyboard goes on from its card, wherever that is once the board is `drawn` again. */
-const useFocusOnMovedCard = (changing: string | null, drawn: boolean) => {
+/**
+ * Whoever moves a task by the keyboard goes on from its card, wherever that is once the board is `drawn` again: also when
+ * it has to be read once more for that.
+ */
+const useFocusOnMovedCard = ({ changing, isOpen }: StatusChange, drawn: boolean) => {
   const cards = useRef<HTMLDivElement>(null)
   const moved = useRef<string>(null)
   useLayoutEffect(() => {
     if (changing !== null) moved.current = changing
     const id = moved.current
     if (changing !== null || id === null || !drawn) return
-    moved.current = null
-    if (!isFocusLost()) return
-    const all = [...(cards.current?.querySelectorAll<HTMLElement>('[data-task]') ?? [])]
-    const control = all.find(card => card.dataset.task === id)?.querySelector<HTMLElement>('[role="combobox"]')
-    control?.focus({ preventScroll: true })
-    // The page stays where it is for those who use the mouse.
-    if (control?.matches(':focus-visible')) control.scrollIntoView({ block: 'nearest' })
-  }, [changing, drawn])
+    if (!isOpen) moved.current = null
+    // A choice that stays in its place is switched on again only after the card was drawn.
+    queueMicrotask(() => {
+      if (!isFocusLost()) return
+      const all = [...(cards.current?.querySelectorAll<HTMLElement>('[data-task]') ?? [])]
+      const control = all.find(card => card.dataset.task === id)?.querySelector<HTMLElement>('[role="combobox"]')
+      control?.focus({ preventScroll: true })
+      // The page stays where it is for those who use the mouse.
+      if (control?.matches(':focus-visible')) control.scrollIntoView({ block: 'nearest' })
+    })
+  }, [changing, isOpen, drawn])
   return cards
 }
 
