@@ -41,33 +41,33 @@ export const readAnew = async (
   await client.invalidateQueries(document.hidden ? { ...filters, refetchType: 'none' } : filters, options)
 }
 
-/** A renewed session makes a new live connection, as a rule at once. */
-const CONNECTION_PATIENCE_MS = 3_000
-let waiting: number | undefined
-
 /** Reads what is on screen anew. */
 export const readScreen = (client: QueryClient): void => {
-  window.clearTimeout(waiting)
   void readAnew(client, { type: 'active' })
 }
 
+/** Reads what is stale on screen, but nothing for a window that nobody can see. */
+const readStale = (client: QueryClient): void => {
+  if (document.hidden) return
+  const isStale = ({ state }: { state: { isInvalidated: boolean } }) => state.isInvalidated
+  void client.refetchQueries({ type: 'active', predicate: isStale }, { cancelRefetch: false })
+}
+
+/** A renewed session makes a new live connection, as a rule at once. */
+const CONNECTION_PATIENCE_MS = 3_000
+
 /**
- * The same for a renewed session: together with its new live connection, which has the screen read in any case, since
- * nobody told what changed before it was there.
+ * Reads the screen anew for a renewed session: together with its new live connection, which has it read in any case,
+ * since nobody told what changed before it was there. Once it has, nothing is stale any more.
  */
 export const readScreenWhenConnected = (client: QueryClient): void => {
   void client.invalidateQueries({ refetchType: 'none' })
-  window.clearTimeout(waiting)
-  waiting = window.setTimeout(() => readScreen(client), CONNECTION_PATIENCE_MS)
+  window.setTimeout(() => readStale(client), CONNECTION_PATIENCE_MS)
 }
 
 /** Reads what became stale while the window couldn't be seen, as soon as it can. Returns its end. */
 export const readOnReturn = (client: QueryClient): (() => void) => {
-  const returned = () => {
-    if (document.hidden) return
-    const isStale = ({ state }: { state: { isInvalidated: boolean } }) => state.isInvalidated
-    void client.refetchQueries({ type: 'active', predicate: isStale }, { cancelRefetch: false })
-  }
+  const returned = () => readStale(client)
   document.addEventListener('visibilitychange', returned)
   return () => document.removeEventListener('visibilitychange', returned)
 }
