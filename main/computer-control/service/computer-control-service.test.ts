@@ -538,6 +538,16 @@ describe('the service', () => {
     expect(clock.waits).toEqual([])
   })
 
+  it('starts no helper to tell how it stands while it is off', async () => {
+    const { helper, service } = control
+    const run = vi.spyOn(helper, 'run')
+    expect(await service.status()).toMatchObject({ mode: 'off', consent: null })
+    expect(run).not.toHaveBeenCalled()
+    await allowFirefox('observe')
+    await service.status()
+    expect(run).toHaveBeenCalled()
+  })
+
   it('is asked for actions that were missed', async () => {
     const { service, vynAi, outcome, request, queue } = control
     service.handleRealtimeStatus('live')
