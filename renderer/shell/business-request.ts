@@ -2,7 +2,7 @@ import { desktopApiPath, type GetEndpoint, type PostEndpoint } from '../../share
 import { failureKind, KnownFailure } from '../../shared/failures.ts'
 import type { Asks, Gives } from '../../shared/requests/index.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { asOwnChange } from './own-events.ts'
+import { ownChanges } from './query-client.ts'
 
 /** Reads one of the business endpoints. The main process has read the answer as the endpoint's description says. */
 export const readBusiness = async <E extends GetEndpoint>(endpoint: E, params: Asks<E>): Promise<Gives<E>> =>
@@ -46,7 +46,7 @@ export const confirmed = async <T>(change: Promise<T>): Promise<T> => {
 
 /** Changes something through one of them. */
 export const writeBusiness = async <E extends PostEndpoint>(endpoint: E, body: Asks<E>): Promise<Gives<E>> =>
-  (await asOwnChange(
+  (await ownChanges.follow(
     body,
     confirmed(desktopBridge().api({ method: 'POST', path: desktopApiPath(endpoint), body: { ...body } })),
   )) as Gives<E>

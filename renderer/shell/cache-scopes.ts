@@ -3,7 +3,7 @@
 
 import type { QueryClient } from '@tanstack/react-query'
 import type { OrvantaEvent } from '../../shared/realtime.ts'
-import { noteRead } from './own-events.ts'
+import { ownChanges } from './query-client.ts'
 
 type KeyPrefix = readonly string[]
 type Table<Kind extends string> = Readonly<Record<Kind, readonly KeyPrefix[]>>
@@ -100,7 +100,7 @@ export const refreshAfter = (
     return Promise.all(stale.map(queryKey => client.invalidateQueries({ queryKey })))
   }
   const stale = [...eventQueryKeys({ invalidate: ['dashboard'], domain: kind }), ['global-search']]
-  noteRead(stale)
+  ownChanges.noteRead(stale)
   return Promise.all(
     stale.map(queryKey =>
       client.invalidateQueries({ queryKey, refetchType: isForForms(queryKey) ? 'none' : 'active' }),

@@ -45,11 +45,11 @@ export { useSaveShortcut, useShortcut, useShortcutSources } from './keyboard/sho
 export { lazyPage } from './lazy-page.tsx'
 export { NATIVE_MAIL_SENTENCES, nativeMailReason } from './mail-failures.ts'
 export * from './names.ts'
-export { afterOwnChanges, isReadForOwnChange } from './own-events.ts'
 export { idOfSegment, isWithin, pathSegment } from './paths.ts'
 export { usePeriodOfToday } from './period-of-today.ts'
 export {
   emptyQueryCache,
+  ownChanges,
   queryClient,
   readAnew,
   readOnReturn,

@@ -1,5 +1,6 @@
 import { type InvalidateOptions, type InvalidateQueryFilters, QueryCache, QueryClient } from '@tanstack/react-query'
 import { failureKind, isRefusal } from '../kit/index.ts'
+import { OwnChanges } from './own-changes.ts'
 
 const RETRIES = 2
 
@@ -26,6 +27,9 @@ export const queryClient = new QueryClient({
     mutations: { networkMode: 'always' },
   },
 })
+
+/** What the user has changed of it. */
+export const ownChanges = new OwnChanges()
 
 /** Has what has changed read again: at once what is on screen, but nothing for a window that nobody can see. */
 export const readAnew = async (

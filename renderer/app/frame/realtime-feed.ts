@@ -4,9 +4,8 @@ import { type AccountRights, noRights } from '../../../shared/area-access.ts'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
 import {
-  afterOwnChanges,
   eventQueryKeys,
-  isReadForOwnChange,
+  ownChanges,
   readAnew,
   readOnReturn,
   readScreen,
@@ -95,10 +94,8 @@ export const useRealtimeFeed = () => {
         if (seen.size > MAX_SEEN && oldest) seen.delete(oldest)
         const held = useAppStore.getState().session ?? noRights
         if (routeOf(event, held)) setEvents(earlier => [event, ...earlier].slice(0, MAX_NOTIFICATIONS))
-        afterOwnChanges(() => {
-          if (!connected) return
-          const isRead = isReadForOwnChange(event)
-          for (const queryKey of eventQueryKeys(event)) if (!isRead(queryKey)) void refresh(queryKey)
+        void ownChanges.unread(event, eventQueryKeys(event)).then(stale => {
+          if (connected) for (const queryKey of stale) void refresh(queryKey)
         })
       }),
     ]
