@@ -8,6 +8,8 @@ export interface RecordPage<Row = RecordSummary> {
   total?: number
   page?: number
   pageSize?: number
+  /** There are as many as were asked for, so more may follow. */
+  full?: boolean
 }
 
 interface ArchiveActions {

@@ -28,6 +28,7 @@ it.each<[string, GetEndpoint, unknown, unknown]>([
   ['whose rows are no list', 'contact_list', { ...page(), records: { private: 1 } }, sentence],
   ['that is a page of the site', 'contact_list', '<html>private</html>', sentence],
   ['that counts nothing', 'list_records', { records: [{ id: 1 }], total: null }, { records: [{ id: '1', title: '' }] }],
+  ['with a full page', 'list_records', { records: [{ id: 1 }, null] }, { records: [{ id: '1' }], full: true }],
   ['of a new type', 'dashboard_activity', page({ id: 1, type: 'journal' }, { id: 2, type: 'journal' }), page()],
   [
     'of a unit without a price',
@@ -86,7 +87,7 @@ it.each<[string, GetEndpoint, unknown, unknown]>([
   ['of a product with a unit that is none', 'product_form', { itemCode: 'LAMP', units: [null] }, sentence],
 ])('reads an answer %s', (_, endpoint, answer, read) => {
   const log = vi.fn()
-  const params = { domain: 'sales', kind: 'customer' }
+  const params = { domain: 'sales', kind: 'customer', page_size: 2 }
   const ask = () => readAnswer({ method: 'GET', path: desktopApiPath(endpoint), params }, answer, log)
   if (read === sentence) expect(ask).toThrow(sentence)
   else expect(ask()).toMatchObject(read as object)

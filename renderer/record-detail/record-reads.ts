@@ -4,7 +4,13 @@
 import { useInfiniteQuery, useQuery } from '@tanstack/react-query'
 import type { RecordDetail, RecordPage, StockMovementRow } from '../../shared/records.ts'
 import { invoiceDraftQuery } from '../invoices/index.ts'
-import { type RecordTarget, readAgain, recordDetailQuery, useReadSinceOpened } from '../record-frame/index.ts'
+import {
+  pageAfter,
+  type RecordTarget,
+  readAgain,
+  recordDetailQuery,
+  useReadSinceOpened,
+} from '../record-frame/index.ts'
 import { businessPagesQuery, inventoryScopeParams, readBusiness, useAppStore } from '../shell/index.ts'
 
 export interface Read<Data> {
@@ -60,9 +66,11 @@ export const useStockHistory = (id: string, enabled: boolean) => {
   const query = useInfiniteQuery({
     ...businessPagesQuery(['product-stock-history'], 'product_stock_history', params, MOVEMENTS_PER_PAGE),
     initialPageParam: 1,
-    // An empty page ends the history, whatever the total promises.
-    getNextPageParam: (last, pages, page) =>
-      last.records.length === 0 || mergedById(pages).size >= (last.total ?? 0) ? undefined : (last.page ?? page) + 1,
+    getNextPageParam: (last, pages, page) => {
+      if (last.total === undefined) return pageAfter(pages, { page, size: MOVEMENTS_PER_PAGE })
+      // An empty page ends the history, whatever the total promises.
+      return last.records.length === 0 || mergedById(pages).size >= last.total ? undefined : (last.page ?? page) + 1
+    },
     enabled,
   })
   const pages = query.data?.pages ?? []

@@ -27,6 +27,7 @@ export { DetailFrame } from './detail-frame.tsx'
 export { DraftEndNotice, DraftEndState, useDraftEnd } from './draft-end.tsx'
 export { NameCell, StackedCell } from './list-cells.tsx'
 export { knownOption, OptionsSheet } from './options-sheet.tsx'
+export { pageAfter, pageCount } from './page-numbers.ts'
 export { EXPORT_LIMIT, readAllPages } from './read-all-pages.ts'
 export {
   changeRecord,

@@ -77,6 +77,45 @@ it('goes on at its end, keeps what it has when a page fails, and stops at an emp
   expect(rowCount()).toBe(40)
 })
 
+/** Nobody counts the records; of each page one can't be shown. */
+const uncounted = (total: number) =>
+  api.mockReset().mockImplementation(async ({ params: { page } }) => {
+    const count = Math.max(0, Math.min(20, total - (page - 1) * 20))
+    const records = Array.from({ length: Math.max(0, count - 1) }, (_, place) => record(`${page}-${place}`))
+    return count === 20 ? { records, full: true } : { records }
+  })
+
+it('reads on past full pages when nobody has counted the records', async () => {
+  uncounted(45)
+  const draw = show(<Endless />)
+  await screen.findByRole('table')
+  expect(screen.getByText('19+ results')).toBeTruthy()
+  for (const rows of [38, 42]) {
+    act(() => void seeEnd())
+    await waitFor(() => expect(rowCount()).toBe(rows))
+  }
+  await screen.findByText('All loaded')
+  expect([asked(), screen.queryByText('42 results') !== null]).toEqual([['1', '2', '3'], true])
+
+  draw(<Numbered search="" />)
+  const next = screen.getByRole('button', { name: 'Next page' })
+  for (const page of [1, 2, 3]) {
+    await screen.findByRole('row', { name: `Open ${page}-3` })
+    fireEvent.click(next)
+  }
+  await screen.findByText('44 results')
+  expect(next).toHaveProperty('disabled', true)
+})
+
+it('ends a list whose server gives the same page again and again', async () => {
+  api.mockReset().mockResolvedValue({ records: [record('1')], full: true })
+  show(<Endless />)
+  await screen.findByRole('table')
+  act(() => void seeEnd())
+  await screen.findByText('All loaded')
+  expect(asked()).toEqual(['1', '2'])
+})
+
 it('opens a row by a click beside its controls, but not when that has marked its text', async () => {
   answers(2, 20)
   show(<Endless controls />)

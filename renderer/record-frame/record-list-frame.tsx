@@ -111,8 +111,8 @@ export const RecordListFrame = <Row extends Listed>(props: RecordListFrameProps<
 }
 
 /** What a search, a tab or a period has brought. */
-const resultOf = ({ total, loading, error }: Records<Listed, unknown>): string =>
-  loading || error ? '' : `${total || 'No'} ${total === 1 ? 'result' : 'results'}`
+const resultOf = ({ total, count, loading, error }: Records<Listed, unknown>): string =>
+  loading || error ? '' : `${total === 0 ? 'No' : count} ${total === 1 ? 'result' : 'results'}`
 
 const Body = <Row extends Listed>({ title, label = title, table, records, texts }: RecordListFrameProps<Row>) => {
   const { rows, loading, error, retry } = records

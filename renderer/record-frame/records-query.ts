@@ -6,6 +6,7 @@ import type { RecordPage, RecordSummary } from '../../shared/records.ts'
 import type { Asks, Gives } from '../../shared/requests/index.ts'
 import { type NumberedPages, type Reading, type useNextPageSentinel, usePageNumber, useReading } from '../kit/index.ts'
 import { businessPagesQuery, businessQuery, type Unpaged } from '../shell/index.ts'
+import { pageAfter, pageCount } from './page-numbers.ts'
 
 const PAGE_SIZE = 20
 
@@ -25,8 +26,10 @@ interface RecordsRequest<E extends ListEndpoint> {
 export interface Records<Row extends Listed, Page = RecordPage<Row>> extends Reading {
   /** Each once, in the server's order. */
   rows: readonly Row[]
-  /** All that match, or those that are there when nobody has counted them; 0 until there is an answer. */
+  /** All that match, or those that are known when nobody has counted them; 0 until there is an answer. */
   total: number
+  /** The total as people read it: "40+" while more may follow than are known. */
+  count: string
   /** The first answer, for what it tells besides its rows. */
   answer?: Page
   /** Of a list that goes on as it is scrolled: its paged query. */
@@ -57,6 +60,8 @@ const merged = <Row extends Listed, Page>(pages: readonly Kept<Page>[], rowsOf: 
   })
   return { rows: [...rows.values()], ends }
 }
+
+const countText = (total: number, mayGoOn: boolean): string => `${total}${mayGoOn ? '+' : ''}`
 
 const recordsOf = <Row>({ records }: RecordPage<Row>) => records
 
@@ -92,9 +97,7 @@ export const useEndlessRecords = <
       return (await pages.queryFn({ pageParam: page })) as Kept<Page>
     },
     initialPageParam: 1,
-    // An empty page ends the list, whatever the total promises.
-    getNextPageParam: ({ page, pageSize = request.pageSize ?? PAGE_SIZE, total = 0, records }, _, asked) =>
-      records.length > 0 && (page ?? asked) * pageSize < total ? (page ?? asked) + 1 : undefined,
+    getNextPageParam: (_, all, page) => pageAfter(all, { page, size: pageSize }),
   })
   const { data, error, isFetching, refetch } = query
   const list = useMemo(() => merged(data?.pages ?? [], rowsOf), [data, rowsOf])
@@ -116,10 +119,12 @@ export const useEndlessRecords = <
   }
 
   const answer = data?.pages[0]
+  const total = answer?.total ?? list.rows.length
   return {
     ...useReading(query),
     rows: list.rows,
-    total: answer?.total ?? list.rows.length,
+    total,
+    count: countText(total, answer?.total === undefined && query.hasNextPage),
     answer,
     next: query,
     onDraw,
@@ -135,15 +140,18 @@ export const useNumberedRecords = (params: Unpaged<Asks<'list_records'>>): Recor
     placeholderData: keepPreviousData,
   })
   const { data, isPlaceholderData } = query
-  const total = data?.total ?? data?.records.length ?? 0
-  const count = Math.max(1, Math.ceil(total / (data?.pageSize || PAGE_SIZE)))
+  const { records = [], full = false } = data ?? {}
+  const known = isPlaceholderData ? 0 : (current - 1) * PAGE_SIZE
+  const total = data?.total ?? known + records.length
+  const count = pageCount(data ?? { total }, { current, rows: records.length, size: PAGE_SIZE })
   // The list has become shorter than the page that is shown.
   if (data && !isPlaceholderData && current > count) turnTo(count)
 
   return {
     ...useReading(query),
-    rows: data && !isPlaceholderData ? data.records : [],
+    rows: isPlaceholderData ? [] : records,
     total,
+    count: countText(total, data?.total === undefined && full),
     answer: data,
     pages: { current, count, turnTo },
   }

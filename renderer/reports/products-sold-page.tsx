@@ -1,6 +1,13 @@
 import { PackageSearch } from 'lucide-react'
 import { createCsv, usePageNumber, useReading } from '../kit/index.ts'
-import { type CsvFile, EXPORT_LIMIT, ExportButton, readAllPages, useCsvExport } from '../record-frame/index.ts'
+import {
+  type CsvFile,
+  EXPORT_LIMIT,
+  ExportButton,
+  pageCount,
+  readAllPages,
+  useCsvExport,
+} from '../record-frame/index.ts'
 import { type ReportColumn, ReportFrame, reportMoney, reportQuantity } from './report-frame.tsx'
 import { PAGE_SIZE, type ReportParams, readProductsSold, type SoldProduct, useProductsSold } from './report-queries.ts'
 import { useReportScope } from './shift-window.tsx'
@@ -42,7 +49,7 @@ export const ProductsSoldReportPage = () => {
   const query = useProductsSold(params, current)
   const reading = useReading(query)
   const answer = query.isPlaceholderData ? undefined : query.data
-  const count = Math.max(1, Math.ceil((query.data?.total ?? 0) / (query.data?.pageSize || PAGE_SIZE)))
+  const count = pageCount(query.data ?? { total: 0 }, { current, rows: query.data?.rows.length ?? 0, size: PAGE_SIZE })
   // The report has become shorter than the page that is shown.
   if (answer && current > count) turnTo(count)
   const exporting = useCsvExport()

@@ -142,7 +142,7 @@ export const InvoiceList = ({
     <RecordListFrame
       title={title}
       isPage
-      count={`${invoices.total} permission-visible invoices${ofCustomer}`}
+      count={`${invoices.count} permission-visible invoices${ofCustomer}`}
       actions={action}
       toolbar={
         <Tabs

@@ -61,7 +61,7 @@ export const WalletListPage = () => {
       <FilterBar walletOnly />
       <RecordListFrame
         title="All payment entries"
-        count={`${payments.total} readable payment entries`}
+        count={`${payments.count} readable payment entries`}
         actions={
           <ListSearch
             label="Search payment entries"

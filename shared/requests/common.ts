@@ -2,6 +2,7 @@
 
 import { contactKinds } from '../contact-access.ts'
 import { datePresets } from '../date-presets.ts'
+import { fields } from '../plain-checks.ts'
 import { amount, block, granted, having, id, maybe, rowsOf, words, yes } from './answers.ts'
 import { isWithinTwoYears } from './periods.ts'
 import {
@@ -44,9 +45,20 @@ export const paging = { page: wholeNumber(100_000), page_size: pageSize }
 export const reportPaging = { page: wholeNumber(10_000), page_size: pageSize }
 
 /** One page of a list; a site may leave out which one it is, and how many rows there are. */
-export const counted = { total: maybe(amount), page: maybe(amount), pageSize: maybe(amount) }
+export const counted = { total: maybe(amount), page: maybe(amount), pageSize: maybe(amount), full: maybe(granted) }
+
+/** Notes of a page whether the site gave as many `rows` as it was asked for, with those that can't be shown. */
+export const paged = <M extends Members>(rows: keyof M & string, page: RecordShape<M>): RecordShape<M> => ({
+  ...page,
+  read(value, reading) {
+    const given = fields(value)[rows]
+    const isFull = Array.isArray(given) && given.length >= Number(reading?.asked.page_size)
+    return page.read(isFull ? { ...fields(value), full: true } : value, reading)
+  },
+})
+
 export const pageOf = <Row>(row: Shape<Row>, isShown?: (row: Row) => boolean) =>
-  having({ records: rowsOf(row, isShown), ...counted })
+  paged('records', having({ records: rowsOf(row, isShown), ...counted }))
 
 export const archiving = having({ canArchive: granted, canRestore: granted })
 

@@ -1,7 +1,7 @@
 import { contactKinds } from '../contact-access.ts'
 import type { ContactPage, ContactSummary } from '../records.ts'
 import { anything, asAsked, each, figure, granted, having, id, maybe, words, yes } from './answers.ts'
-import { archived, archiving, kind, name, pageOf, paging, saved, search } from './common.ts'
+import { archived, archiving, kind, name, paged, pageOf, paging, saved, search } from './common.ts'
 import { flag, jsonLength, type Of, oneOf, optional, record, type Shape, textOrEmpty, where } from './shapes.ts'
 
 /** What can be written of a contact, with what its form lets people type. In the order in which it is shown and sent. */
@@ -55,10 +55,7 @@ const contactSummary: Shape<ContactSummary> = having({
   actions: maybe(archiving),
 })
 
-const contactPage: Shape<ContactPage> = having({
-  ...pageOf(contactSummary).members,
-  currency: words,
-})
+const contactPage: Shape<ContactPage> = paged('records', having({ ...pageOf(contactSummary).members, currency: words }))
 
 /** What a new contact may consist of, and the choices for both kinds. */
 const options = having({

@@ -1,5 +1,5 @@
 import { anything, block, each, figure, having, id, marked, maybe, rowsOf, words } from './answers.ts'
-import { counted, inPeriod, name, noDates, reportPaging } from './common.ts'
+import { counted, inPeriod, name, noDates, paged, reportPaging } from './common.ts'
 import { absent, either, isoDate, type Members, type Of, oneOf, optional, record, type Shape } from './shapes.ts'
 
 /** A sales report covers either a period or one shift of one day. */
@@ -26,14 +26,17 @@ const window: Shape<ReportWindow> = {
 /** `untimedInvoices`: how many had no time of their own. */
 const common = { currency: words, window: maybe(window), untimedInvoices: figure }
 
-const productsSold = having({
-  ...common,
-  /** Not all that is sold has a code. */
-  rows: rowsOf(having({ itemCode: words, itemName: words, uom: words, qtySold: figure, revenue: figure })),
-  /** Of the whole window, as `totals` too. */
-  ...counted,
-  totals: block({ distinctItems: figure, qtySold: figure, revenue: figure }),
-})
+const productsSold = paged(
+  'rows',
+  having({
+    ...common,
+    /** Not all that is sold has a code. */
+    rows: rowsOf(having({ itemCode: words, itemName: words, uom: words, qtySold: figure, revenue: figure })),
+    /** Of the whole window, as `totals` too. */
+    ...counted,
+    totals: block({ distinctItems: figure, qtySold: figure, revenue: figure }),
+  }),
+)
 export type ProductsSoldReport = Of<typeof productsSold>
 
 const salesPeople = having({

@@ -76,7 +76,7 @@ export const CompanyListPage = () => {
       )}
       <RecordListFrame
         title="All companies"
-        count={`${companies.total} readable companies`}
+        count={`${companies.count} readable companies`}
         actions={
           <ListSearch
             label="Search companies"

@@ -51,7 +51,7 @@ export const ExpenseListPage = ({ allowDraftActions = true }: { allowDraftAction
       <FilterBar expensesOnly />
       <RecordListFrame
         title="Business expenses"
-        count={`${expenses.total} records in Orvanta`}
+        count={`${expenses.count} records in Orvanta`}
         actions={
           <>
             <ListSearch

@@ -193,7 +193,7 @@ export const ProductListPage = ({ archived = false, canDelete }: ProductListProp
         title={archived ? 'Archived products' : 'All products'}
         isPage
         label="All products"
-        count={`${total} products in Orvanta`}
+        count={`${products.count} products in Orvanta`}
         actions={
           <>
             <ViewSwitch

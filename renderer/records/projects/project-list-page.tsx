@@ -62,7 +62,7 @@ export const ProjectListPage = () => {
       <FilterBar projectsOnly />
       <RecordListFrame
         title="Projects overview"
-        count={`${projects.total} readable projects`}
+        count={`${projects.count} readable projects`}
         actions={<ListSearch label="Search projects" value={search} onChange={setSearch} />}
         table={table}
         records={projects}
