@@ -9,8 +9,18 @@ export const holdAnswer = (chatId: number, text: string): void => {
   messages.keep(chatId, { draft: both, pendingAttachments, references, attempt: undefined })
 }
 
-/** The answer has arrived after all, or its question is settled. False when it waits no more. */
+type TakeBack = (chatId: number, text: string) => boolean
+const composers = new Set<TakeBack>()
+
+/** An open chat has such answers in its composer. `takeBack` says whether it did. */
+export const onAnswerDropped = (takeBack: TakeBack): (() => void) => {
+  composers.add(takeBack)
+  return () => void composers.delete(takeBack)
+}
+
+/** The answer has arrived after all, or its question is settled. False when the user has made it their own. */
 export const dropAnswer = (chatId: number, text: string): boolean => {
   const messages = unsavedTexts<HeldDraft>('message')
-  return messages.of(chatId)?.draft === text && messages.take(chatId) !== undefined
+  if (messages.of(chatId)?.draft === text) return messages.take(chatId) !== undefined
+  return [...composers].some(takeBack => takeBack(chatId, text))
 }

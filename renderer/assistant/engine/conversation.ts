@@ -177,6 +177,8 @@ export const createConversation = ({
     keepChange: (change: ChangeChats): Stop => records.keep(change),
 
     openChat: (chatId: number) => opening.open(chatId),
+    /** A message that came back to this chat isn't to be sent any more. False when the user has changed it. */
+    takeBack: (chatId: number, text: string) => opening.takeBack(chatId, text),
     /** The chat has been deleted. */
     forgetChat: (chatId: number) => opening.forget(chatId),
     /** Without a project the chat is filed where the user comes from; null files it nowhere. */

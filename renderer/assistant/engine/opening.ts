@@ -64,6 +64,14 @@ export class Opening {
     if (wasHeld) this.store.set({ ...draft, error: NOT_SENT })
   }
 
+  /** What came back to the composer is needed no more. Whoever has changed it keeps it. */
+  takeBack(chatId: number, text: string): boolean {
+    const { chatId: shown, draft, error } = this.store.get()
+    if (!this.store.isShown || shown !== chatId || draft !== text) return false
+    this.store.set({ draft: '', error: error === NOT_SENT ? '' : error })
+    return true
+  }
+
   /** Leaves the shown conversation, all at once. */
   private switchTo(chatId: number | null, patch: Partial<ConversationState>): void {
     this.leave()

@@ -18,6 +18,7 @@ import {
   useLocation,
 } from '../../shell/index.ts'
 import { vynSession } from '../../shell/sessions.fixture.ts'
+import { dropAnswer, holdAnswer } from '../outside-answers.ts'
 import {
   type Conversation,
   ConversationContext,
@@ -135,6 +136,20 @@ it('shows a chat at once when the user comes back to the page, and nothing of it
   emptyQueryCache()
   await act(async () => navigate('/vyn-ai/chats/1'))
   expect(text()).toBe('')
+})
+
+it('gives an answer back that has arrived after all, unless the user has changed it', async () => {
+  await open('/vyn-ai/chats/1')
+  await act(async () => holdAnswer(1, 'Riverside'))
+  expect(shown.get()).toMatchObject({ draft: 'Riverside', error: expect.stringContaining('could not be sent') })
+  expect(dropAnswer(2, 'Riverside')).toBe(false)
+  await act(async () => expect(dropAnswer(1, 'Riverside')).toBe(true))
+  expect(shown.get()).toMatchObject({ draft: '', error: '' })
+
+  await act(async () => holdAnswer(1, 'Riverside'))
+  await act(async () => shown.change({ draft: 'Riverside, please' }))
+  expect(dropAnswer(1, 'Riverside')).toBe(false)
+  expect(shown.get().draft).toBe('Riverside, please')
 })
 
 it('begins with the new chat that was asked for elsewhere', async () => {

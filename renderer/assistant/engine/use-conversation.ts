@@ -23,6 +23,7 @@ import {
   useVynAiChatRequests,
   useVynAiReferenceRequests,
 } from '../../shell/index.ts'
+import { onAnswerDropped } from '../outside-answers.ts'
 import { unsavedTexts } from '../unsaved-texts.ts'
 import { type Conversation, createConversation } from './conversation.ts'
 import type { ConversationState } from './conversation-state.ts'
@@ -89,6 +90,8 @@ export const useRunningConversation = (
   useLayoutEffect(() => conversation.setPage(page))
   const start = useEffectEvent(() => conversation.start(chatId))
   useEffect(() => start(), [])
+
+  useEffect(() => onAnswerDropped(conversation.takeBack), [conversation])
 
   const connection = useAppStore(state => state.connection)
   useEffect(() => conversation.setConnection(connection), [conversation, connection])
