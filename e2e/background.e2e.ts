@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, it } from 'vitest'
 import { type Application, launchSignedIn, serve, until } from './harness.ts'
-import { button, field } from './page-steps.ts'
+import { button, field, go } from './page-steps.ts'
 import { signedInAs } from './sign-in-page.ts'
 
 const services = await serve()
@@ -96,6 +96,20 @@ it('keeps an answer that could not be sent in the message field of its chat', as
   await page.keyboard.press('Enter')
   await notice(application, 'What should be on the invoice for Old Harbour Café?')
   expect(application.system.notices).toHaveLength(1)
+})
+
+it('leaves nothing in the message field of an answer whose confirmation alone was lost', async () => {
+  const application = await start()
+  const { page, system } = application
+  const chat = await services.switches.say('mara', 'Draft an invoice', { workspace: site })
+  await go(page, `/vyn-ai/chats/${chat}`)
+  await page.locator('[role=log] ::-p-text(Who is the invoice for?)').wait()
+  const question = await notice(application, 'Who is the invoice for?')
+  services.switches.fault({ path: '/vyn-ai/clarifications/*/answer', drop: 'after' })
+  question.answer('Old Harbour Café')
+  await notice(application, 'What should be on the invoice for Old Harbour Café?')
+  expect(system.notices).toHaveLength(1)
+  expect(await page.$eval('textarea', field => field.value)).toBe('')
 })
 
 it('is paused and resumed from the tray, and quits while the service hangs', async () => {
