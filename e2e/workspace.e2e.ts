@@ -112,6 +112,25 @@ it('scrolls a wide list sideways in a zoomed window, but never its page', async 
   expect(await page.$eval('main', ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
 })
 
+it('cuts no title in a zoomed window, and a long name before what stands beside it', async () => {
+  const application = await launchSignedIn(services, { workspace: 'acme' })
+  const { page } = application
+  const name = 'Quarterly statements and supplier contracts of the last year'
+  await application.onScreen((orvanta, name) => orvanta.files?.createFolder({ name, parent: 'Home' }), name)
+  await page.setViewport({ width: 1100, height: 720 })
+  await go(page, '/files')
+  await button(page, name).click()
+  const folder = await page.locator(`[aria-current][title="${name}"]`).waitHandle()
+  const search = await page.$eval('main input[placeholder^="Search files"]', one => one.getBoundingClientRect().left)
+  expect(await folder.evaluate(one => one.getBoundingClientRect().right)).toBeLessThan(search)
+
+  await page.setViewport({ width: 720, height: 470, deviceScaleFactor: 2 })
+  await go(page, '/expenses/new')
+  await shows(page, 'Enter an amount for expense 1 to continue.')
+  const title = await page.locator('main h2').waitHandle()
+  expect(await title.evaluate(one => [one.textContent, one.scrollWidth - one.clientWidth])).toEqual(['New Expense', 0])
+})
+
 it('lets clicks through to the page while a layer is closing', async () => {
   const application = await launchSignedIn(services)
   const { page } = application
