@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { VynAiReference } from '../../shared/assistant/references.ts'
 import type { RealtimeStatus } from '../../shared/realtime.ts'
 import type { RendererSession } from '../../shared/session.ts'
 import type { VynShift } from '../../shared/shifts.ts'
@@ -36,6 +37,10 @@ export interface AppStoreState {
   }
   /** The frame tells their author of them. */
   failedSaves: readonly FailedSave[]
+  /** The command palette has asked the assistant's page for a new chat. */
+  pendingNewVynAiChat: boolean
+  /** Files and folders for the assistant's page, and whose they are. */
+  pendingReferences: { account: string; references: readonly VynAiReference[] } | null
 }
 
 interface AppStore extends AppStoreState {
@@ -102,6 +107,8 @@ export const useAppStore = create<AppStore>(set => ({
   tasksBeside: false,
   workspaceCapabilities: noCapabilities,
   failedSaves: [],
+  pendingNewVynAiChat: false,
+  pendingReferences: null,
 
   setBooting: booting => set({ booting }),
   setSession: session =>

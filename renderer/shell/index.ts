@@ -11,6 +11,7 @@ export * from './access-rules.ts'
 export { type AppStoreState, useAppStore, type WorkspaceCapabilities } from './app-store.ts'
 export * from './assistant-account.ts'
 export * from './assistant-references.ts'
+export * from './assistant-requests.ts'
 export { BackBar } from './back-bar.tsx'
 export * from './business-locations.ts'
 export {
@@ -38,7 +39,6 @@ export {
   useLocation,
   useNavigate,
 } from './hash-router.tsx'
-export { requestNewVynAiChat, useNewVynAiChatRequests } from './keyboard/new-chat-requests.ts'
 export { SaveButton } from './keyboard/save-button.tsx'
 export { isDarwin, shortcutHint, withShortcutHint } from './keyboard/shortcut-hints.ts'
 export { useSaveShortcut, useShortcut, useShortcutSources } from './keyboard/shortcuts.ts'

@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { SelectField, useUnsaved } from '../../kit/index.ts'
+import { requestNewVynAiChat, useNewVynAiChatRequests } from '../assistant-requests.ts'
 import { scriptBridge } from '../bridge.fixture.ts'
-import { requestNewVynAiChat, useNewVynAiChatRequests } from './new-chat-requests.ts'
 import { dispatchShortcut, shortcutFromKey, useSaveShortcut, useShortcut, useShortcutSources } from './shortcuts.ts'
 
 let now = 0
