@@ -16,8 +16,6 @@ const failureKinds = [
   'unsupported',
   /** What was to be made is there already. */
   'exists',
-  /** The record isn't there, or no longer. */
-  'missing',
   /** The person has to confirm who they are once more. */
   'identity',
 ] as const

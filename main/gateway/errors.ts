@@ -5,7 +5,7 @@ import type { FailureKind } from '../../shared/failures.ts'
 /** What a business that answers like this means for the screens. `isOwn`: its own service has answered. */
 export const kindOfAnswer = (status: number | undefined, isOwn: boolean): FailureKind | null => {
   if (!isOwn || (status ?? 0) > 500) return 'unavailable'
-  return status === 404 ? 'missing' : null
+  return status === 404 ? 'gone' : null
 }
 
 export class VynRequestError extends Error {

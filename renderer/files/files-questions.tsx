@@ -33,7 +33,7 @@ export const FilesQuestions = ({ place, vyn }: { place: Place; vyn: boolean }) =
       await changing(files().delete({ names: [name] }))
     } catch (failure) {
       // An earlier try has done it, whose answer was lost.
-      if (failureKind(failure) !== 'missing') throw failure
+      if (failureKind(failure) !== 'gone') throw failure
     }
     changePlaceholders(folders => without(folders, name))
     done()

@@ -221,7 +221,7 @@ it('says why a deletion failed, and lets it be tried again', async () => {
 it('counts a deletion without an answer as done once the record is gone, and only then', async () => {
   let isGone = false
   const draft = () => {
-    if (isGone) throw new KnownFailure('missing', 'A/1 not found')
+    if (isGone) throw new KnownFailure('gone', 'A/1 not found')
     return { ...detail({ docstatus: 0 }), name: 'A/1', modified: 'now', actions: { canDelete: true } }
   }
   answers = {

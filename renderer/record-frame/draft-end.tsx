@@ -28,7 +28,7 @@ export interface DraftEnd {
 
 export const useDraftEnd = ({ closed, name, page, list, ...target }: Draft): DraftEnd => {
   const { data, error, isFetching } = useQuery({ ...recordDetailQuery(target), enabled: closed, staleTime: 0 })
-  const isDeleted = closed && failureKind(error) === 'missing'
+  const isDeleted = closed && failureKind(error) === 'gone'
   const isSubmitted = closed && !isDeleted && (data?.docstatus ?? 0) > 0
   return {
     looking: closed && !isDeleted && !isSubmitted && isFetching,

@@ -21,7 +21,7 @@ interface ProductRights {
 const isMissing = (target: RecordTarget): Promise<boolean> =>
   readRecordDetail(target).then(
     () => false,
-    failure => failureKind(failure) === 'missing',
+    failure => failureKind(failure) === 'gone',
   )
 
 /**
@@ -32,7 +32,7 @@ export const deleteRecord = async (target: RecordTarget, work: () => Promise<unk
   try {
     await work()
   } catch (failure) {
-    const isOpen = ['unavailable', 'missing'].includes(failureKind(failure) ?? '')
+    const isOpen = ['unavailable', 'gone'].includes(failureKind(failure) ?? '')
     if (!isOpen || !(await isMissing(target))) throw failure
   }
 }

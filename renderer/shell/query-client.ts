@@ -5,7 +5,7 @@ import { OwnChanges } from './own-changes.ts'
 const RETRIES = 2
 
 const isFinal = (failure: unknown): boolean =>
-  isRefusal(failure) || ['unsupported', 'missing'].includes(failureKind(failure) ?? '')
+  isRefusal(failure) || ['unsupported', 'gone'].includes(failureKind(failure) ?? '')
 
 /** The one cache of server data. */
 export const queryClient = new QueryClient({

@@ -327,7 +327,7 @@ it.each(['400.01', '399.995'])('does not take a price of 400 that somebody else 
 })
 
 const missing = () => {
-  throw new KnownFailure('missing', 'Sales Invoice SINV/7 not found')
+  throw new KnownFailure('gone', 'Sales Invoice SINV/7 not found')
 }
 it.each<[string, Partial<typeof server>, RegExp, string, string]>([
   [

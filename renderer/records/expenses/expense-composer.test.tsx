@@ -252,7 +252,7 @@ it('warns before it undoes what somebody else has changed, and knows its own sav
   expect(sent).toMatchObject([{ payload: { remark: 'By bus' } }, { payload: { remark: 'By bus' } }])
 })
 
-const missing = () => Promise.reject(new KnownFailure('missing', 'Expense Claim EXP/1 not found'))
+const missing = () => Promise.reject(new KnownFailure('gone', 'Expense Claim EXP/1 not found'))
 it.each<[string, typeof server, RegExp]>([
   [
     'submitted',

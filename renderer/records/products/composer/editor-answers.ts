@@ -16,7 +16,7 @@ const useAnswer = <Data>(query: UseQueryResult<Data>, outlives: (failure: Error)
 }
 
 /** Such a failure says nothing of the product: whoever writes on it goes on. */
-const tellsNothing = (failure: Error) => !isRefusal(failure) && failureKind(failure) !== 'missing'
+const tellsNothing = (failure: Error) => !isRefusal(failure) && failureKind(failure) !== 'gone'
 
 export interface Failure {
   message: string
