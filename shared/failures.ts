@@ -12,6 +12,8 @@ const failureKinds = [
   'gone',
   /** The business can't be reached, or nothing usable came back. */
   'unavailable',
+  /** The business has answered, but not with what it was asked for: the sentence tells why. */
+  'declined',
   /** This back end can't do it at all, however often it is asked. */
   'unsupported',
   /** What was to be made is there already. */

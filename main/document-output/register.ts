@@ -1,6 +1,7 @@
 import type { Dialogs, Sender, Windows } from '../../platform/index.ts'
 import { hasOnlyKeys, isRecord } from '../../shared/checks.ts'
 import type { DocumentPdfOptions, DocumentPdfSnapshot, InvoiceDoctype } from '../../shared/document-pdf.ts'
+import { KnownFailure } from '../../shared/failures.ts'
 import { type LiveWindow, type Requests, unread, writeChosenFile } from '../core/index.ts'
 import {
   type ApiClient,
@@ -69,7 +70,7 @@ class InvoiceOutput {
       const { content, pdf } = await outputs.noticingExpiry(session, api.downloadPdf(doctype, name, selection))
       assertCurrent()
       if (content.byteLength > MAX_DOCUMENT_PDF_BYTES || !startsAsPdf(content))
-        throw new Error('The server returned an invalid PDF.')
+        throw new KnownFailure('declined', 'The server returned an invalid PDF.')
       return deliver({ content, pdf, doctype, session, assertCurrent })
     })
   }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { failureKind } from '../../shared/failures.ts'
+import { failureKind, KnownFailure } from '../../shared/failures.ts'
 import { SiteFiles } from './site-files.ts'
 
 type Api = ConstructorParameters<typeof SiteFiles>[0]
@@ -48,9 +48,9 @@ it.each([
 
 it.each([
   ['Trip already exists in Home', 'exists'],
-  ['Folder Home does not exist', undefined],
+  ['Folder Home does not exist', 'declined'],
 ])('knows from "%s" whether the folder is there', async (sentence, kind) => {
-  const { files } = answering(Promise.reject(new Error(sentence)))
+  const { files } = answering(Promise.reject(new KnownFailure('declined', sentence)))
   const failure = await files.createFolder({ name: 'Trip', parent: '' }).catch((caught: unknown) => caught)
   expect([(failure as Error).message, failureKind(failure)]).toEqual([sentence, kind])
 })

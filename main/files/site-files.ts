@@ -23,7 +23,7 @@ import {
 
 /** A folder's creation is refused in the site's own words alone. "Folder x does not exist" says the opposite. */
 const isThereAlready = (failure: unknown): boolean =>
-  failureKind(failure) === undefined &&
+  failureKind(failure) === 'declined' &&
   /exist|duplicate|already/i.test(errorText(failure).replace(/(not|n['’]t) exist/gi, ''))
 
 /** So many files of one name and size are compared. */
@@ -176,7 +176,7 @@ export class SiteFiles implements BusinessFiles {
   }
 
   async download({ fileUrl }: WorkspaceFileItem) {
-    if (!fileUrl) throw new Error('This file has no download location in your workspace')
+    if (!fileUrl) throw new KnownFailure('unsupported', 'This file has no download location in your workspace')
     return this.api.downloadFile(fileUrl)
   }
 

@@ -95,7 +95,7 @@ describe('a request to a workspace', () => {
     await expect(setUp([answer]).client.request(request)).rejects.toMatchObject({ message: sentence })
   })
 
-  it.each<[string, Answer, FailureKind | undefined]>([
+  it.each<[string, Answer, FailureKind]>([
     [
       'a right refused in any words',
       { status: 403, body: { message: 'Insufficient Privilege for Customer' } },
@@ -108,10 +108,10 @@ describe('a request to a workspace', () => {
     [
       'a mistake in the request',
       { status: 409, body: { exception: 'ValidationError: No permission type' } },
-      undefined,
+      'declined',
     ],
-    ['a refusal in words alone', { status: 417, body: { message: 'Posting date is required' } }, undefined],
-    ['a fault of the site', { status: 500, body: { exc_type: 'KeyError' } }, undefined],
+    ['a refusal in words alone', { status: 417, body: { message: 'Posting date is required' } }, 'declined'],
+    ['a fault of the site', { status: 500, body: { exc_type: 'KeyError' } }, 'declined'],
   ])('gives the screens the kind of %s', async (_name, answer, kind) => {
     const failure = await setUp([answer])
       .client.request(request)
@@ -125,7 +125,7 @@ describe('a request to a workspace', () => {
     expect(sent[1]?.url).toContain('/api/v2/method/orvanta.desktop_api.lamps')
 
     const again = setUp([rejected, { ...rejected, body: { ...rejected.body, message: 'No date' } }])
-    await expect(again.client.request(request)).rejects.toThrow(new Error('No date'))
+    await expect(again.client.request(request)).rejects.toMatchObject({ message: 'No date' })
     expect(again.sent).toHaveLength(2)
   })
 
@@ -209,17 +209,19 @@ describe('files of a workspace', () => {
     expect(sent).toEqual([])
   })
 
-  it.each<[Answer, string]>([
-    [{ body: '' }, 'Your workspace returned an empty file'],
+  it.each<[Answer, string, FailureKind]>([
+    [{ body: '' }, 'Your workspace returned an empty file', 'declined'],
     [
       { body: '<html>', headers: { 'content-type': 'text/HTML; charset=utf-8' } },
       'Your workspace did not return this file',
+      'unavailable',
     ],
-    [{ status: 403 }, 'You do not have permission to download this file'],
-    [{ status: 404 }, 'This file is no longer in your workspace'],
-    [new NoAnswerError('too-large'), 'Orvanta could not download this file'],
-  ])('reports %j', async (answer, sentence) => {
-    await expect(setUp([answer]).client.downloadFile('/files/x')).rejects.toThrow(sentence)
+    [{ status: 403 }, 'You do not have permission to download this file', 'refused'],
+    [{ status: 404 }, 'This file is no longer in your workspace', 'gone'],
+    [{ status: 500, body: { exc_type: 'KeyError' } }, 'Orvanta could not download this file', 'declined'],
+    [new NoAnswerError('too-large'), 'Orvanta could not download this file', 'unavailable'],
+  ])('reports %j', async (answer, message, kind) => {
+    await expect(setUp([answer]).client.downloadFile('/files/x')).rejects.toMatchObject({ message, kind })
   })
 
   it('uploads on the second route too, whatever the client was told', async () => {

@@ -1,5 +1,5 @@
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
-import { failureOf } from '../../shared/failures.ts'
+import { type FailureKind, KnownFailure } from '../../shared/failures.ts'
 import {
   type Http,
   type HttpRequest,
@@ -50,7 +50,7 @@ const MAX_PDF_ANSWER_BYTES = Math.ceil((MAX_DOCUMENT_PDF_BYTES * 4) / 3) + 128 *
  * dots and slashes read as the server may read them: a file's address must never reach a method of the site.
  */
 export const workspaceFileUrl = (siteUrl: string, fileUrl: unknown): string => {
-  const refuse = () => new Error('That file cannot be downloaded from your workspace')
+  const refuse = () => new KnownFailure('unsupported', 'That file cannot be downloaded from your workspace')
   const folder = typeof fileUrl === 'string' ? FILE_FOLDERS.find(start => fileUrl.startsWith(start)) : undefined
   if (typeof fileUrl !== 'string' || folder === undefined || fileUrl.length === folder.length) throw refuse()
   if (/[?#\\]/.test(fileUrl)) throw refuse()
@@ -67,6 +67,11 @@ export const workspaceFileUrl = (siteUrl: string, fileUrl: unknown): string => {
   if (url.origin !== site.origin || climbs || !FILE_FOLDERS.some(start => path.startsWith(`${base}${start}`)))
     throw refuse()
   return url.href
+}
+
+const kindOf = (answer: HttpResponse | null): FailureKind => {
+  const body = answer?.json()
+  return kindOfAnswer(answer?.status, isSiteFailure(body) || writtenMessage(normalizeFailure(body)) !== '')
 }
 
 /** One workspace, asked with the token of the registered device. */
@@ -116,13 +121,13 @@ export class ErpNextSite {
       this.log('warn', 'File download failed', { status: answer?.status })
       if (refusesCredential(answer)) throw new SessionExpiredError()
       if (answer?.status === 403) throw new PermissionDeniedError('You do not have permission to download this file')
-      if (answer?.status === 404) throw new Error('This file is no longer in your workspace')
-      throw new Error('Orvanta could not download this file')
+      if (answer?.status === 404) throw new KnownFailure('gone', 'This file is no longer in your workspace')
+      throw new KnownFailure(kindOf(answer), 'Orvanta could not download this file')
     }
-    if (answer.bytes.length === 0) throw new Error('Your workspace returned an empty file')
+    if (answer.bytes.length === 0) throw new KnownFailure('declined', 'Your workspace returned an empty file')
     const mimeType = mimeTypeOf(answer.headers)
     // A page in place of the file is the site's sign-in or an error.
-    if (mimeType === 'text/html') throw new Error('Your workspace did not return this file')
+    if (mimeType === 'text/html') throw new KnownFailure('unavailable', 'Your workspace did not return this file')
     return { content: answer.bytes, mimeType }
   }
 
@@ -145,7 +150,7 @@ export class ErpNextSite {
     })
     if (refusesCredential(answer)) throw new SessionExpiredError()
     if (answer?.status === 403) throw new PermissionDeniedError(PDF_NOT_ALLOWED)
-    throw new Error(erpNextErrorMessage(failure, answer?.status))
+    throw new KnownFailure(kindOf(answer), erpNextErrorMessage(failure, answer?.status))
   }
 
   /** The answer is null when nothing was answered. */
@@ -169,20 +174,17 @@ export class ErpNextSite {
 
   private failure(message: string, path: string, answer: HttpResponse | null, neverLeft: boolean): Error {
     const status = answer?.status
-    const body = answer?.json()
-    const failure = normalizeFailure(body)
+    const failure = normalizeFailure(answer?.json())
     const excType = exceptionName(failure)
     this.log('warn', message, { path, status, excType })
     if (refusesCredential(answer)) return new SessionExpiredError()
     if (status === 403 || excType === 'PermissionError') return new PermissionDeniedError(refusalMessage(failure))
     const sentence = erpNextErrorMessage(failure, status)
     if (neverLeft) return new NotSentError(sentence)
-    const isOwn = isSiteFailure(body) || writtenMessage(failure) !== ''
-    const kind = kindOfAnswer(status, isOwn)
-    const error =
-      isOwn && status !== undefined && status < 500
-        ? failureOf(sentence, kind ?? undefined)
-        : new UnknownOutcomeError(sentence, kind)
+    const kind = kindOf(answer)
+    // A fault of the site's own leaves open what was done before it.
+    const isOpen = kind === 'unavailable' || status === 500
+    const error = isOpen ? new UnknownOutcomeError(sentence, kind) : new KnownFailure(kind, sentence)
     return retryableOnVersionTwo(status, failure) ? new RouteRejection(error) : error
   }
 }

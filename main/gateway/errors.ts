@@ -3,9 +3,9 @@
 import type { FailureKind } from '../../shared/failures.ts'
 
 /** What a business that answers like this means for the screens. `isOwn`: its own service has answered. */
-export const kindOfAnswer = (status: number | undefined, isOwn: boolean): FailureKind | null => {
+export const kindOfAnswer = (status: number | undefined, isOwn: boolean): FailureKind => {
   if (!isOwn || (status ?? 0) > 500) return 'unavailable'
-  return status === 404 ? 'gone' : null
+  return status === 404 ? 'gone' : 'declined'
 }
 
 export class VynRequestError extends Error {
@@ -14,7 +14,7 @@ export class VynRequestError extends Error {
     message: string,
     readonly status?: number,
     readonly code?: string,
-    readonly kind: FailureKind | null = null,
+    readonly kind: FailureKind = 'declined',
   ) {
     super(message)
   }
@@ -37,7 +37,7 @@ export class UnknownOutcomeError extends Error {
   override readonly name = 'UnknownOutcomeError'
   constructor(
     message: string,
-    readonly kind: FailureKind | null = 'unavailable',
+    readonly kind: FailureKind = 'unavailable',
   ) {
     super(message)
   }

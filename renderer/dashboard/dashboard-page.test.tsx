@@ -2,7 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { CachedDashboardSnapshot, DashboardFilters, DashboardSnapshot } from '../../shared/dashboard.ts'
-import { failureOf, KnownFailure } from '../../shared/failures.ts'
+import { KnownFailure } from '../../shared/failures.ts'
 import { useAppStore } from '../shell/index.ts'
 import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
 import { DashboardPage } from './index.ts'
@@ -86,12 +86,12 @@ it('shows the stored figures until the live ones are there and stored', async ()
 
 it.each([
   ['unavailable', true, true],
-  [undefined, true, false],
-  [undefined, false, true],
+  ['declined', true, false],
+  ['declined', false, true],
   ['refused', false, false],
 ] as const)('after a failure that is %s, online %s, may fall back to the store: %s', (kind, online, fallsBack) => {
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(online)
-  expect(canUseOfflineSnapshot(failureOf('Could not load: no permission', kind))).toBe(fallsBack)
+  expect(canUseOfflineSnapshot(new KnownFailure(kind, 'Could not load: no permission'))).toBe(fallsBack)
 })
 
 it('shows the stored figures while the service is away, and asks no more', async () => {

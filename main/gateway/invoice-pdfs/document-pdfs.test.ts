@@ -240,6 +240,17 @@ describe('preparing a PDF', () => {
     await expect(api.downloadPdf(doctype, name, selection)).rejects.toThrow(sentence)
   })
 
+  it.each([
+    [404, 'gone'],
+    [417, 'declined'],
+    [503, 'unavailable'],
+    [{ ...options, formats: 7 }, 'declined'],
+  ])('gives the screens the kind of a failure: %j', async (answer, kind) => {
+    const { api, answers } = setUp()
+    answers.document_pdf_options = () => answer
+    await expect(api.documentPdfOptions(doctype, name)).rejects.toMatchObject({ kind })
+  })
+
   it('ends when the user signs out and in again meanwhile', async () => {
     const { api, answers } = setUp()
     answers.render_document_pdf = () => {

@@ -1,6 +1,7 @@
 import { fields, trimmed } from '../../../shared/checks.ts'
 import type { DocumentPdfInput, DocumentPdfOptions } from '../../../shared/document-pdf.ts'
 import { desktopApiPath } from '../../../shared/endpoint-policy.ts'
+import { KnownFailure } from '../../../shared/failures.ts'
 import { type PdfMethod, sha256 } from '../../core/index.ts'
 import { type DesktopSession, PermissionDeniedError } from '../../identity/index.ts'
 import type { ApiRequest } from '../api-request.ts'
@@ -40,7 +41,8 @@ interface Attempt {
   assertCurrent(): void
 }
 
-const expiredPreview = () => new Error('This PDF preview expired. Generate a new preview before continuing.')
+const expiredPreview = () =>
+  new KnownFailure('gone', 'This PDF preview expired. Generate a new preview before continuing.')
 
 export const invoiceDetailRequest = (doctype: string, name: string) => ({
   method: 'GET' as const,
@@ -94,9 +96,9 @@ export class DocumentPdfs {
 
     const format = options.formats.find(one => one.key === formatKey)
     if (!options.available || !format)
-      throw new Error('The configured print format is unavailable. Choose an available format.')
+      throw new KnownFailure('unsupported', 'The configured print format is unavailable. Choose an available format.')
     if ((statement || asOf !== undefined) && !format.statementAvailable)
-      throw new Error('Statement options are unavailable for this format.')
+      throw new KnownFailure('unsupported', 'Statement options are unavailable for this format.')
     const render =
       session.backend === 'vyn'
         ? this.fetchFromPos(attempt, format.key)
@@ -124,7 +126,7 @@ export class DocumentPdfs {
     const current = verifyDocumentPdf(answer, { session, doctype, name, formatKey, maximumBytes: options.maxPdfBytes })
     assertCurrent()
     if (!sameDocumentPdf(current, receipt))
-      throw new Error('The retained PDF changed. Generate a new preview before continuing.')
+      throw new KnownFailure('gone', 'The retained PDF changed. Generate a new preview before continuing.')
     return prepared(previewId, receipt, current.content)
   }
 
@@ -144,7 +146,7 @@ export class DocumentPdfs {
     const maximumBytes = options.maxPdfBytes
     const receipt = verifyDocumentPdf(answer, { session, doctype, name, formatKey, maximumBytes, statement, asOf })
     if (options.receiptsAvailable && receipt.receiptId === null)
-      throw new Error('The server did not retain the PDF receipt. Generate the PDF again.')
+      throw new KnownFailure('declined', 'The server did not retain the PDF receipt. Generate the PDF again.')
     return receipt
   }
 
@@ -155,7 +157,7 @@ export class DocumentPdfs {
     const content = await this.source.vynPdf(session, doctype, name)
     assertCurrent()
     if (content.byteLength > options.maxPdfBytes || !startsAsPdf(content))
-      throw new Error('Vyn did not return a valid PDF.')
+      throw new KnownFailure('declined', 'Vyn did not return a valid PDF.')
     return {
       content,
       filename: `${number.replace(/[^\p{L}\p{N}._-]/gu, '-')}.pdf`,

@@ -1,8 +1,18 @@
-import { boundedPositiveInteger, line, read, z } from '../../../shared/checks.ts'
+import { boundedPositiveInteger, line, z } from '../../../shared/checks.ts'
 import type { DocumentPdfOptions } from '../../../shared/document-pdf.ts'
+import { KnownFailure } from '../../../shared/failures.ts'
 
 export const MAX_DOCUMENT_PDF_BYTES = 50 * 1024 * 1024
 export const INVALID_RECEIPT = 'The server returned an invalid PDF receipt. Generate the PDF again.'
+
+export const invalidReceipt = () => new KnownFailure('declined', INVALID_RECEIPT)
+
+/** What a workspace says of its PDFs, as the schema reads it. */
+export const readReceipt = <S extends z.ZodType>(schema: S, value: unknown): z.output<S> => {
+  const result = schema.safeParse(value)
+  if (!result.success) throw invalidReceipt()
+  return result.data
+}
 
 const formatKey = line(160)
 
@@ -33,8 +43,8 @@ const answer = z
   })
 
 export const normalizeDocumentPdfOptions = (value: unknown, doctype: string, name: string): DocumentPdfOptions => {
-  const options = read(answer, value, INVALID_RECEIPT)
-  if (options.doctype !== doctype || options.name !== name) throw new Error(INVALID_RECEIPT)
+  const options = readReceipt(answer, value)
+  if (options.doctype !== doctype || options.name !== name) throw invalidReceipt()
   return {
     doctype,
     name,

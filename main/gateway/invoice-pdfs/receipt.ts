@@ -1,10 +1,10 @@
 // What a workspace answers with a PDF. Nothing of the PDF is used before all of this has been checked.
 
-import { fields, isIsoDate, isRecord, line, read, z } from '../../../shared/checks.ts'
+import { fields, isIsoDate, isRecord, line, z } from '../../../shared/checks.ts'
 import type { DocumentPdfSnapshot } from '../../../shared/document-pdf.ts'
 import { sha256 } from '../../core/index.ts'
 import type { DesktopSession } from '../../identity/index.ts'
-import { INVALID_RECEIPT, MAX_DOCUMENT_PDF_BYTES } from './options.ts'
+import { invalidReceipt, MAX_DOCUMENT_PDF_BYTES, readReceipt } from './options.ts'
 
 /** Its `receiptId` is null when the server doesn't keep the PDF. */
 export interface DocumentPdfReceipt extends Omit<DocumentPdfSnapshot, 'previewId'> {
@@ -61,9 +61,8 @@ const unretained = z.object({
 
 const renderOptions = z.object({ statement: z.boolean(), as_of: z.string().refine(isIsoDate).nullable() })
 
-const invalid = () => new Error(INVALID_RECEIPT)
 const ensure = (holds: boolean) => {
-  if (!holds) throw invalid()
+  if (!holds) throw invalidReceipt()
 }
 
 export const startsAsPdf = (content: Uint8Array): boolean =>
@@ -87,7 +86,7 @@ const readRenderOptions = (value: unknown, expected: ExpectedPdf) => {
   ensure(isRecord(value) || (lenient && value === undefined))
   const { statement, as_of } = fields(value)
   const choices = lenient ? { statement: statement ?? false, as_of: as_of ?? null } : { statement, as_of }
-  const { statement: included, as_of: asOf } = read(renderOptions, choices, INVALID_RECEIPT)
+  const { statement: included, as_of: asOf } = readReceipt(renderOptions, choices)
   ensure(expected.statement === undefined || expected.statement === included)
   ensure(expected.asOf === undefined || expected.asOf === asOf)
   ensure(formatKey === 'vyn_pdf' || (!included && asOf === null))
@@ -111,11 +110,11 @@ export const verifyDocumentPdf = (value: unknown, expected: ExpectedPdf): Docume
     }
   }
   if (typeof fields(value).receipt_id !== 'string') {
-    const answer = read(unretained, value, INVALID_RECEIPT)
+    const answer = readReceipt(unretained, value)
     ensure(answer.doctype === expected.doctype && answer.name === expected.name)
     return { ...readFile(answer, value), sourceModified: answer.source_modified, receiptId: null }
   }
-  const answer = read(retained, value, INVALID_RECEIPT)
+  const answer = readReceipt(retained, value)
   ensure(answer.document_type === expected.doctype && answer.document_name === expected.name)
   ensure(isFromSite(answer.site, expected.session) && answer.actor === expected.session.user.id)
   return {

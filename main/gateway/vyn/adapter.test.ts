@@ -66,7 +66,7 @@ describe('a request to the POS service', () => {
     [
       'a refusal in a success',
       { body: failed({ code: 'BUSY', message: ' Later ' }) },
-      { message: 'Later', code: 'BUSY', kind: null },
+      { message: 'Later', code: 'BUSY', kind: 'declined' },
     ],
     ['an ended session', { status: 401, body: failed({}) }, { name: 'SessionExpiredError' }],
     ['an ended session, in plain JSON', { status: 401, body: { message: 'No' } }, { name: 'SessionExpiredError' }],
@@ -79,7 +79,7 @@ describe('a request to the POS service', () => {
     [
       'faults of the fields',
       { status: 422, body: failed({ message: 'Invalid', details: { name: null, price: [' ', 'must be positive'] } }) },
-      { message: 'must be positive', status: 422, kind: null },
+      { message: 'must be positive', status: 422, kind: 'declined' },
     ],
     [
       'a crash',

@@ -146,7 +146,8 @@ describe('the documents library', () => {
     [{ status: 401, body: '<html>' }, { name: 'VynRequestError' }],
     [{ status: 403 }, { message: 'You do not have permission to download this document.' }],
     [{ status: 500 }, { message: 'Vyn could not download this document (returned 500).', status: 500 }],
-    [new NoAnswerError('too-large'), { message: 'Vyn could not download this document.' }],
+    [failed(404), { message: 'Vyn could not download this document (returned 404).', kind: 'gone' }],
+    [new NoAnswerError('too-large'), { message: 'Vyn could not download this document.', kind: 'unavailable' }],
     [{ body: new Uint8Array() }, { message: 'Vyn returned an empty document.' }],
   ])('tells why a document didn’t come: %j', async (answer, failure) => {
     await expect(libraryOf(() => answer).library.downloadDocument(id)).rejects.toMatchObject(failure)

@@ -1,6 +1,6 @@
-import { type HttpResponse, type Log, refusesCredential } from '../../../core/index.ts'
+import { type HttpResponse, isVynFailure, type Log, refusesCredential } from '../../../core/index.ts'
 import { PermissionDeniedError, SessionExpiredError } from '../../../identity/index.ts'
-import { VynRequestError } from '../../errors.ts'
+import { kindOfAnswer, VynRequestError } from '../../errors.ts'
 
 interface Failure {
   log: Log
@@ -22,5 +22,7 @@ export const succeeded = (
   log('warn', logged, { status, ...context })
   if (refusesCredential(answer)) throw new SessionExpiredError()
   if (status === 403) throw new PermissionDeniedError(denied)
-  throw new VynRequestError(status === undefined ? `${failed}.` : `${failed} (returned ${status}).`, status)
+  const kind = kindOfAnswer(status, isVynFailure(answer?.json()))
+  const sentence = status === undefined ? `${failed}.` : `${failed} (returned ${status}).`
+  throw new VynRequestError(sentence, status, undefined, kind)
 }
