@@ -102,6 +102,9 @@ export const DateField = ({
             }}
             onKeyDown={event => {
               typed.current = true
+              // Saved from here, the form would send the day that was there before.
+              const saves = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 's'
+              if (saves && !required && isHalfTyped(event.currentTarget)) tell.current('')
               keepSelectAll(event)
             }}
             onKeyUp={({ currentTarget }) => {
