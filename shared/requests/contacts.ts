@@ -1,5 +1,4 @@
 import { contactKinds } from '../contact-access.ts'
-import type { ContactPage, ContactSummary } from '../records.ts'
 import { anything, asAsked, each, figure, granted, having, id, maybe, words, yes } from './answers.ts'
 import { archived, archiving, kind, name, paged, pageOf, paging, saved, search } from './common.ts'
 import { flag, jsonLength, type Of, oneOf, optional, record, type Shape, textOrEmpty, where } from './shapes.ts'
@@ -39,7 +38,7 @@ const savedContact = where(
 
 const askedKind = asAsked('kind', oneOf(...contactKinds))
 
-const contactSummary: Shape<ContactSummary> = having({
+const contactSummary = having({
   id,
   kind: askedKind,
   name: words,
@@ -49,13 +48,17 @@ const contactSummary: Shape<ContactSummary> = having({
   taxId: maybe(words),
   balance: figure,
   currency: words,
+  /** The address of a picture. */
   image: maybe(words),
   disabled: maybe(yes),
+  /** Suppliers only. */
   archived: maybe(yes),
   actions: maybe(archiving),
 })
+export type ContactSummary = Of<typeof contactSummary>
 
-const contactPage: Shape<ContactPage> = paged('records', having({ ...pageOf(contactSummary).members, currency: words }))
+const contactPage = paged('records', having({ ...pageOf(contactSummary).members, currency: words }))
+export type ContactPage = Of<typeof contactPage>
 
 /** What a new contact may consist of, and the choices for both kinds. */
 const options = having({

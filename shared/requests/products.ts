@@ -1,5 +1,4 @@
 import { allDifferent } from '../plain-checks.ts'
-import type { StockMovementRow } from '../records.ts'
 import {
   amount,
   anything,
@@ -32,7 +31,6 @@ import {
   positive,
   record,
   rule,
-  type Shape,
   textOrEmpty,
   where,
 } from './shapes.ts'
@@ -236,17 +234,19 @@ const form = having({
 })
 export type ProductFormRecord = Of<typeof form>
 
-const movement: Shape<StockMovementRow> = having({
+const movement = having({
   id,
   date: words,
   time: words,
   voucherType: words,
   voucherNo: words,
+  /** The signed change. */
   quantity: figure,
   balance: figure,
   valuationRate: figure,
   warehouse: words,
 })
+export type StockMovementRow = Of<typeof movement>
 
 const named = { asks: record({ name }), gives: having({ name: id }) }
 

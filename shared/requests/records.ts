@@ -1,12 +1,5 @@
 // The lists of all kinds of records, what is known of one of them, and the search for them.
 
-import type {
-  GlobalSearchResult,
-  PurchaseInvoiceSummary,
-  RecordDetail,
-  RecordField,
-  RecordSummary,
-} from '../records.ts'
 import {
   amount,
   anything,
@@ -39,7 +32,7 @@ import {
   shiftId,
 } from './common.ts'
 import { isPerformancePeriod } from './periods.ts'
-import { absent, either, flag, isoDate, oneOf, optional, record, type Shape, where } from './shapes.ts'
+import { absent, either, flag, isoDate, type Of, oneOf, optional, record, type Shape, where } from './shapes.ts'
 
 const listing = { ...paging, search: optional(search) }
 const invoice_view = optional(oneOf('paid', 'not_yet_due', 'due', 'all'))
@@ -69,6 +62,7 @@ const listed = either(
 )
 
 const domains = ['contacts', 'inventory', 'sales', 'purchases', 'expenses', 'wallet', 'projects', 'settings'] as const
+export type RecordDomain = (typeof domains)[number]
 
 // --- Answers ---
 
@@ -80,11 +74,13 @@ const plainCell: Shape<string | number> = {
   },
 }
 
-const summary: Shape<RecordSummary> = having({
+const summary = having({
   id,
+  /** Where people know it by another one than its id, such as the one on a printed invoice. */
   number: maybe(words),
   title: words,
   subtitle: words,
+  /** A day, or empty. */
   date: maybe(words),
   status: words,
   amount: maybe(amount),
@@ -93,60 +89,79 @@ const summary: Shape<RecordSummary> = having({
   actions: maybe(archiving),
   currency: maybe(words),
   metadata: maybe(named(plainCell)),
+  /** The address of a picture. */
   image: maybe(words),
 })
+export type RecordSummary = Of<typeof summary>
 
-const found: Shape<GlobalSearchResult> = having({
+const found = having({
   id,
+  /** A `RecordDomain`, or one that has no page here. */
   domain: words,
   doctype: words,
   title: words,
   subtitle: words,
 })
+export type GlobalSearchResult = Of<typeof found>
 
 const types = ['Date', 'Currency', 'Float', 'Int', 'Check'] as const
 /** A type that the screens don't know is shown as it is. */
-const type: Shape<RecordField['type']> = { read: given => types.find(known => known === given) ?? 'Data' }
+const type: Shape<(typeof types)[number] | 'Data'> = {
+  read: given => types.find(known => known === given) ?? 'Data',
+}
 
-const detail: Shape<RecordDetail> = having({
+const field = having({
+  field: words,
+  label: words,
+  value: cell,
+  type,
+  /** On "Currency" fields only. */
+  currency: maybe(words),
+})
+export type RecordField = Of<typeof field>
+
+const actions = block({
+  canEdit: granted,
+  canDelete: granted,
+  canSubmit: granted,
+  canPrint: granted,
+  canEmail: maybe(granted),
+  canWhatsApp: maybe(granted),
+  canRecordPayment: maybe(granted),
+  canArchive: maybe(granted),
+  canRestore: maybe(granted),
+})
+export type RecordActions = Of<typeof actions>
+
+const lineItem = named(cell)
+export type LineItem = Of<typeof lineItem>
+
+const detail = having({
   id,
   number: maybe(words),
   domain: asAsked('domain', words),
   doctype: words,
   title: words,
   status: words,
+  /** 0 draft, 1 submitted. */
   docstatus: maybe(amount),
   currency: words,
-  fields: each(
-    having({
-      field: words,
-      label: words,
-      value: cell,
-      type,
-      currency: maybe(words),
-    }),
-  ),
-  lineItems: each(named(cell)),
-  actions: block({
-    canEdit: granted,
-    canDelete: granted,
-    canSubmit: granted,
-    canPrint: granted,
-    canEmail: maybe(granted),
-    canWhatsApp: maybe(granted),
-    canRecordPayment: maybe(granted),
-    canArchive: maybe(granted),
-    canRestore: maybe(granted),
-  }),
+  fields: each(field),
+  /** The keys of the first row are the columns, in their order. */
+  lineItems: each(lineItem),
+  metadata: anything,
+  actions,
 })
+export type RecordDetail = Of<typeof detail>
 
-const purchaseSummary: Shape<PurchaseInvoiceSummary> = having({
+const purchaseSummary = having({
   currency: words,
   paid: figure,
   due: figure,
   overdue: figure,
   total: figure,
 })
+export type PurchaseInvoiceSummary = Of<typeof purchaseSummary>
 
 export const recordRequests = {
   global_search: { asks: record({ query: searched }), gives: rowsOf(found) },

@@ -12,13 +12,11 @@ const report = <M extends Members>(members: M) =>
 
 // --- Answers ---
 
-/** The window that the site applied. */
-type ReportWindow =
-  { mode: 'shift'; shift: string; start: string; end: string } | { mode: 'range'; from: string; to: string }
-
 const shiftWindow = having({ mode: oneOf('shift'), shift: words, start: words, end: words })
 /** Whatever is no shift covers days. */
 const rangeWindow = having({ mode: { read: () => 'range' as const }, from: words, to: words })
+/** The window that the site applied. */
+type ReportWindow = Of<typeof shiftWindow> | Of<typeof rangeWindow>
 const window: Shape<ReportWindow> = {
   read: value => (having({ mode: anything }).read(value).mode === 'shift' ? shiftWindow : rangeWindow).read(value),
 }
