@@ -1,4 +1,4 @@
-// The one form of a dashboard, whichever back end made it. Records may carry more members than are named here.
+// What a dashboard must satisfy to be stored. Records may carry more members than are named here.
 
 import { positiveId, z } from './checks.ts'
 import {
@@ -9,6 +9,7 @@ import {
   validPaymentSummary,
 } from './dashboard-arithmetic.ts'
 import { datePresets } from './date-presets.ts'
+import type { DashboardFilters, DashboardSnapshot } from './requests/dashboard.ts'
 
 const text = (maximum: number) => z.string().max(maximum)
 const number = z.number()
@@ -19,20 +20,18 @@ export const dateTime = text(80).pipe(z.iso.datetime({ offset: true, local: true
 
 const day = z.string().regex(/^\d{4}-\d{2}-\d{2}$/)
 
-const filters = z.object({
+const filters: z.ZodType<DashboardFilters> = z.object({
   preset: z.enum(datePresets),
   from: day,
   to: day,
   company: text(240).optional(),
   warehouse: text(240).optional(),
   customer: text(240).optional(),
-  /** A shift of the Vyn POS service. */
   shift: positiveId.optional(),
 })
 
 const metric = z.object({
   value: number,
-  /** The same figure for the period before. */
   previous: number.optional(),
   changePercent: number.optional(),
 })
@@ -53,7 +52,6 @@ const availability = z.object({
 })
 
 const cashflow = z.object({
-  /** The cash position at the end of the period, which an absent kind means too, or how it moved during it. */
   balanceKind: z.enum(['balance', 'movement']).optional(),
   currentBalance: number,
   bankBalance: number.optional(),
@@ -142,13 +140,10 @@ const transaction = z.object({
 
 const record = z.object({
   schemaVersion: z.union([z.literal(1), z.literal(2)]),
-  /** When the figures were made. */
   generatedAt: dateTime,
-  /** That of every amount; may be empty. */
   currency: text(20),
   filters,
   pulse: z.object({ granularity: z.enum(['hour', 'day', 'month', 'year']), from: day, to: day }).optional(),
-  /** Everything counts as measured without it. */
   availability: availability.optional(),
   cashflow,
   invoices,
@@ -182,30 +177,29 @@ const hasSoundExpenses = ({ schemaVersion, expenses }: DashboardSnapshot): boole
   )
 }
 
-export const dashboardSnapshot = record.refine(hasSoundPulse).refine(hasSoundExpenses)
+export const dashboardSnapshot: z.ZodType<DashboardSnapshot> = record.refine(hasSoundPulse).refine(hasSoundExpenses)
 
 export const isDashboardFilters = (value: unknown): value is DashboardFilters => filters.safeParse(value).success
 export const isDashboardSnapshot = (value: unknown): value is DashboardSnapshot =>
   dashboardSnapshot.safeParse(value).success
 
-export type DashboardFilters = z.infer<typeof filters>
-export type DashboardSnapshot = z.infer<typeof record>
-export type DashboardMetric = z.infer<typeof metric>
-export type DashboardAvailability = z.infer<typeof availability>
-export type DashboardStatus = z.infer<typeof status>
-export type CashflowBlock = z.infer<typeof cashflow>
+export type { DashboardFilters, DashboardSnapshot }
+export type DashboardAvailability = NonNullable<DashboardSnapshot['availability']>
+export type DashboardStatus = NonNullable<DashboardAvailability['cashflow']>
+export type CashflowBlock = DashboardSnapshot['cashflow']
 export type MoneyPoint = CashflowBlock['points'][number]
-export type InvoiceBlock = z.infer<typeof invoices>
-export type ExpenseBlock = z.infer<typeof expenses>
-export type ExpenseDistribution = z.infer<typeof expenseDistribution>
-export type ProfitBlock = z.infer<typeof profit>
+export type InvoiceBlock = DashboardSnapshot['invoices']
+export type DashboardMetric = InvoiceBlock['total']
+export type ExpenseBlock = DashboardSnapshot['expenses']
+export type ExpenseDistribution = NonNullable<DashboardSnapshot['expenseDistribution']>
+export type ProfitBlock = DashboardSnapshot['profit']
 export type ProfitPoint = NonNullable<ProfitBlock['points']>[number]
-export type PurchaseBlock = z.infer<typeof purchases>
+export type PurchaseBlock = NonNullable<DashboardSnapshot['purchases']>
 export type PurchasePoint = NonNullable<PurchaseBlock['points']>[number]
-export type StockBlock = z.infer<typeof stock>
+export type StockBlock = DashboardSnapshot['stock']
 export type StockAlert = StockBlock['alerts'][number]
-export type RankedItem = z.infer<typeof rankedItem>
-export type DashboardTransaction = z.infer<typeof transaction>
+export type RankedItem = DashboardSnapshot['topCustomers'][number]
+export type DashboardTransaction = DashboardSnapshot['recentTransactions'][number]
 
 /** What the offline store gives. */
 export interface CachedDashboardSnapshot {

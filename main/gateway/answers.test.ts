@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { isDashboardSnapshot } from '../../shared/dashboard.ts'
 import { desktopApiPath, type GetEndpoint } from '../../shared/endpoint-policy.ts'
 import { readAnswer } from './answers.ts'
 
@@ -6,6 +7,17 @@ const customer = { id: 'C-1', kind: 'customer', name: 'Ada', balance: 7.5, curre
 const page = (...records: unknown[]) => ({ records, total: 1, page: 1, pageSize: 20 })
 const line = { key: 'a', itemCode: 'LAMP', uom: 'Nos', quantity: 1, rate: 5, discountPercentage: 0, units: [] }
 const draft = (...items: unknown[]) => ({ name: 'S-1', customer: { name: 'C-1' }, items })
+/** All that a site needs to say of a day without business. */
+const dashboard = {
+  schemaVersion: 2,
+  generatedAt: '2026-03-31T10:00:00',
+  filters: { preset: 'custom', from: '2026-03-31', to: '2026-03-31' },
+  cashflow: {},
+  invoices: {},
+  expenses: { payments: null },
+  profit: {},
+  stock: {},
+}
 const sentence = 'Orvanta could not load this data'
 
 it.each<[string, GetEndpoint, unknown, unknown]>([
@@ -30,6 +42,12 @@ it.each<[string, GetEndpoint, unknown, unknown]>([
   ['that counts nothing', 'list_records', { records: [{ id: 1 }], total: null }, { records: [{ id: '1', title: '' }] }],
   ['with a full page', 'list_records', { records: [{ id: 1 }, null] }, { records: [{ id: '1' }], full: true }],
   ['of a new type', 'dashboard_activity', page({ id: 1, type: 'journal' }, { id: 2, type: 'journal' }), page()],
+  [
+    'of a dashboard that compares with nothing',
+    'dashboard',
+    { ...dashboard, profit: { revenue: '7', revenueChangePercent: 'private' }, availability: { stock: 'private' } },
+    { profit: { revenue: 7 }, availability: { stock: 'unavailable' } },
+  ],
   [
     'of a unit without a price',
     'sales_invoice_options',
@@ -94,6 +112,24 @@ it.each<[string, GetEndpoint, unknown, unknown]>([
   const logged = JSON.stringify(log.mock.calls)
   expect(logged).not.toContain('private')
   if (read === sentence || JSON.stringify(answer).includes('private')) expect(logged).toContain('rule')
+})
+
+it('reads a dashboard that can be stored, whatever has no value in it', () => {
+  const { expenses } = dashboard
+  const answer = {
+    ...dashboard,
+    pulse: null,
+    availability: null,
+    cashflow: { balanceKind: null, bankBalance: null },
+    expenses: { ...expenses, source: null, expenseClaims: null },
+    expenseDistribution: null,
+    profit: { revenuePrevious: null, netProfitChangePercent: null, points: null },
+    purchases: null,
+  }
+  const log = vi.fn()
+  const read = readAnswer({ method: 'GET', path: desktopApiPath('dashboard') }, answer, log)
+  expect(read).toSatisfy(isDashboardSnapshot)
+  expect(log).not.toHaveBeenCalled()
 })
 
 it('leaves the answers of other methods to those who ask them', () => {

@@ -172,7 +172,7 @@ const Course = ({
     const labels = axisLabels(shown.map(({ label }) => label))
     return {
       points: shown.map((point, place) => ({ ...point, label: labels[place] ?? point.label })),
-      scale: signedCashflowScale(series.flatMap(({ member }) => shown.map(point => point[member]))),
+      scale: signedCashflowScale(series.flatMap(({ member }) => shown.flatMap(point => point[member] ?? []))),
     }
   }, [points, currentBalance, period, series])
 

@@ -130,7 +130,7 @@ export const DashboardLayout = ({
           tone={cashflow.currentBalance < 0 ? 'negative' : 'positive'}
           amount={compact(cashflow.currentBalance)}
           caption={movement ? 'Money in less money out' : 'Period-end balance'}
-          series={cashPoints.map(point => point.cashBalance)}
+          series={cashPoints.flatMap(point => point.cashBalance ?? [])}
         />
       </PulseStrip>
 

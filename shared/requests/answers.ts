@@ -78,9 +78,22 @@ export const figure = usually(amount, () => 0)
 /** A mark; no where the site leaves it out. */
 export const marked = usually(yes, () => false)
 
-/** One of several words; nothing for one that the screens don't know. */
-export const known = <const T extends string>(...values: readonly T[]): Shape<T | undefined> => ({
+/** One of several values; nothing for one that the screens don't know. */
+export const known = <const T extends string | number>(...values: readonly T[]): Shape<T | undefined> => ({
   read: value => values.find(one => one === value),
+})
+
+/** What the page can do without: nothing where it can't be read. */
+export const ifReadable = <T>(shape: Shape<T>): Shape<T | undefined> => ({
+  read(value, reading) {
+    try {
+      return maybe(shape).read(value, reading)
+    } catch (failure) {
+      if (!(failure instanceof Misfit)) throw failure
+      reading?.leftOut.push(failure.message)
+      return undefined
+    }
+  },
 })
 
 /** A site needn't repeat what the request named. */
@@ -89,6 +102,15 @@ export const asAsked = <T>(key: string, shape: Shape<T>): Shape<T> => ({
 })
 
 // --- Several values ---
+
+/** What tells the rows of a list apart. Those of a kind that the screens don't know are left out of it. */
+export const kindOfRow = <const T extends string>(...kinds: readonly T[]): Shape<T> => ({
+  read(value) {
+    const kind = kinds.find(one => one === value)
+    if (kind === undefined) throw new Misfit('of a known kind', true)
+    return kind
+  },
+})
 
 /** A record with at least these members. */
 export const having = <M extends Members>(members: M): RecordShape<M> => {
@@ -136,39 +158,32 @@ export const listOf = <T>(one: Shape<T>): Shape<T[]> => ({
   },
 })
 
-/**
- * The rows of a list that is only shown, without those that can't be read. `isShown` tells which kinds of them the
- * screens know.
- */
-const readRows = <T>(one: Shape<T>, isShown: (row: T) => boolean, value: unknown, reading?: Reading) => {
+/** The rows of a list that is only shown, without those that can't be read. */
+const readRows = <T>(one: Shape<T>, value: unknown, reading?: Reading) => {
   if (!Array.isArray(value)) throw new Misfit('a list')
   const faults: unknown[] = []
   const rows = value.flatMap((item, place) => {
     try {
-      const row = one.read(item, reading)
-      if (isShown(row)) return [row]
-      reading?.leftOut.push(`${place}: of a known kind`)
+      return [one.read(item, reading)]
     } catch (failure) {
       const fault = Misfit.in(String(place), failure)
       if (!(fault instanceof Misfit)) throw fault
-      faults.push(fault)
+      if (!fault.isOfNewKind) faults.push(fault)
       reading?.leftOut.push(fault.message)
+      return []
     }
-    return []
   })
   return { rows, faults }
 }
 
-const everyKind = () => true
-
 /** Several of them to be shown; none when the member is missing. */
-export const each = <T>(one: Shape<T>, isShown: (row: T) => boolean = everyKind): Shape<T[]> =>
-  usually({ read: (value, reading) => readRows(one, isShown, value, reading).rows }, () => [])
+export const each = <T>(one: Shape<T>): Shape<T[]> =>
+  usually({ read: (value, reading) => readRows(one, value, reading).rows }, () => [])
 
 /** The rows that an answer is about: they can't be missing. */
-export const rowsOf = <T>(one: Shape<T>, isShown: (row: T) => boolean = everyKind): Shape<T[]> => ({
+export const rowsOf = <T>(one: Shape<T>): Shape<T[]> => ({
   read(value, reading) {
-    const { rows, faults } = readRows(one, isShown, value, reading)
+    const { rows, faults } = readRows(one, value, reading)
     // Several, and none that could be read: to show an empty list would be a lie.
     if (rows.length === 0 && faults.length > 1) throw faults[0]
     return rows
@@ -180,6 +195,6 @@ export const named = <T>(one: Shape<T>): Shape<Record<string, T>> => ({
   read(value, reading) {
     if (!isRecord(value)) throw new Misfit('a record')
     const entry: Shape<[string, T]> = { read: ([name, cell]: [string, unknown]) => [name, one.read(cell)] }
-    return Object.fromEntries(readRows(entry, everyKind, Object.entries(value), reading).rows)
+    return Object.fromEntries(readRows(entry, Object.entries(value), reading).rows)
   },
 })

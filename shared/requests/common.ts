@@ -45,7 +45,14 @@ export const paging = { page: wholeNumber(100_000), page_size: pageSize }
 export const reportPaging = { page: wholeNumber(10_000), page_size: pageSize }
 
 /** One page of a list; a site may leave out which one it is, and how many rows there are. */
-export const counted = { total: maybe(amount), page: maybe(amount), pageSize: maybe(amount), full: maybe(granted) }
+export const counted = {
+  /** All that match, not only those of this page. */
+  total: maybe(amount),
+  page: maybe(amount),
+  pageSize: maybe(amount),
+  /** There are as many as were asked for, so more may follow. */
+  full: maybe(granted),
+}
 
 /** Notes of a page whether the site gave as many `rows` as it was asked for, with those that can't be shown. */
 export const paged = <M extends Members>(rows: keyof M & string, page: RecordShape<M>): RecordShape<M> => ({
@@ -57,8 +64,7 @@ export const paged = <M extends Members>(rows: keyof M & string, page: RecordSha
   },
 })
 
-export const pageOf = <Row>(row: Shape<Row>, isShown?: (row: Row) => boolean) =>
-  paged('records', having({ records: rowsOf(row, isShown), ...counted }))
+export const pageOf = <Row>(row: Shape<Row>) => paged('records', having({ records: rowsOf(row), ...counted }))
 
 export const archiving = having({ canArchive: granted, canRestore: granted })
 

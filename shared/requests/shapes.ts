@@ -29,9 +29,16 @@ export type Of<S> = S extends Shape<infer T> ? T : never
 /** Says where a value breaks which rule, never the value. */
 export class Misfit extends Error {
   override readonly name = 'Misfit'
+  /** It is as it should be, only of a kind that nobody here knows. */
+  readonly isOfNewKind: boolean
+
+  constructor(rule: string, isOfNewKind = false) {
+    super(rule)
+    this.isOfNewKind = isOfNewKind
+  }
 
   static in(place: string, failure: unknown): unknown {
-    return failure instanceof Misfit ? new Misfit(`${place}: ${failure.message}`) : failure
+    return failure instanceof Misfit ? new Misfit(`${place}: ${failure.message}`, failure.isOfNewKind) : failure
   }
 }
 
