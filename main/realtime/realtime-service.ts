@@ -43,7 +43,7 @@ export class RealtimeService {
   private readonly vynAiEvents: Subscribers<[VynAiRealtimeEvent]>
   private readonly vynAiReconciliations: Subscribers<[chats: readonly VynAiChatSummary[]]>
   /** Each of them tells of its own failures. */
-  private readonly approvalWakes = new Subscribers<[payload?: unknown]>('Approval wake', () => undefined)
+  private readonly approvalWakeSubscribers = new Subscribers<[payload?: unknown]>('Approval wake', () => undefined)
   private authExpiryHandler: AuthExpiryHandler = () => undefined
   private enterpriseVynAiAuthExpiryHandler: AuthExpiryHandler = () => undefined
 
@@ -149,7 +149,7 @@ export class RealtimeService {
 
   /** Called whenever the approvals of a workspace may have changed, which includes every new connection to its site. */
   onApprovalWake(wake: (payload?: unknown) => void): Stop {
-    return this.approvalWakes.add(wake)
+    return this.approvalWakeSubscribers.add(wake)
   }
 
   /** How the list of chats is read. */
@@ -183,7 +183,7 @@ export class RealtimeService {
       {
         status: status => this.setStatus(status),
         event: event => void this.receiveEvent(event),
-        approvalWake: (...payload) => this.approvalWakes.tell(...payload),
+        approvalWake: (...payload) => this.approvalWakeSubscribers.tell(...payload),
       },
       this.services,
     )
