@@ -50,12 +50,11 @@ export const publishWorkspaceFilesOff = (session: RendererSession, reason: strin
   })
 }
 
-let running: { session: RendererSession; done: Promise<void> } | null = null
+/** The requests that run, by the session that asks. */
+const running = new WeakMap<RendererSession, Promise<void>>()
 
 /** Never fails: a failure is published as such. Callers of the same session share one request. */
 export const loadWorkspaceCapabilities = (session: RendererSession): Promise<void> => {
-  if (running?.session === session) return running.done
-
   const load = async () => {
     let capabilities: WorkspaceCapabilities | null = null
     try {
@@ -64,12 +63,12 @@ export const loadWorkspaceCapabilities = (session: RendererSession): Promise<voi
     } catch {
       // Without the switches the build's own features hold.
     }
-    if (running === request) running = null
+    running.delete(session)
     publishWorkspaceCapabilities(session, capabilities)
   }
-  const request = { session, done: Promise.resolve().then(load) }
-  running = request
-  return request.done
+  const request = running.get(session) ?? Promise.resolve().then(load)
+  running.set(session, request)
+  return request
 }
 
 export interface WorkspaceAnswer {
