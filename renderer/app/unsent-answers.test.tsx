@@ -51,3 +51,25 @@ it('brings an answer back after a renewal that knew of none for a while, unless 
   await waitFor(() => expect(messages.of(6)?.draft).toBe('Halden'))
   expect(messages.of(5)).toBeUndefined()
 })
+
+it('leaves an answer there once for an account that signs in again after another one', async () => {
+  const { bridge } = scriptBridge()
+  const ada = vynSession()
+  const bea = vynSession({ user: { ...ada.user, id: 'bea' } })
+  const answers = [{ id: 'a', chatId: 7, text: 'Riverside' }]
+  const hook = renderHook((session: typeof ada) => useUnsentAnswers(bridge.backgroundAi as never, session), {
+    initialProps: ada,
+  })
+  for (const [session, unsentAnswers] of [
+    [ada, answers],
+    [bea, []],
+    [ada, answers],
+  ] as const) {
+    useAppStore.setState({ session })
+    bridge.backgroundAi.status.mockResolvedValue({ unsentAnswers })
+    hook.rerender({ ...session })
+    await new Promise(resolve => setTimeout(resolve))
+    const expected = session === ada ? 'Riverside' : undefined
+    await waitFor(() => expect(unsavedTexts<{ draft: string }>('message').of(7)?.draft).toBe(expected))
+  }
+})

@@ -13,15 +13,15 @@ export const useUnsentAnswers = (
   session: RendererSession | null,
 ): void => {
   /**
-   * The answers that the account's chats have got: a renewed session doesn't hand them over again. Null stands for one
+   * The answers that each account's chats have got: a renewed session doesn't hand them over again. Null stands for one
    * that the user has taken from there.
    */
-  const handed = useRef({ account: '', answers: new Map<string, UnsentAnswer | null>() })
+  const handed = useRef(new Map<string, Map<string, UnsentAnswer | null>>())
   useEffect(() => {
     if (!session) return
     const account = vynAiAccountScope(session)
-    if (handed.current.account !== account) handed.current = { account, answers: new Map() }
-    const { answers } = handed.current
+    const answers = handed.current.get(account) ?? new Map<string, UnsentAnswer | null>()
+    handed.current.set(account, answers)
     const follow = async ({ unsentAnswers }: Pick<BackgroundAiStatus, 'unsentAnswers'>) => {
       const names = unsentAnswers.map(nameOf)
       const fresh = unsentAnswers.filter(answer => !answers.has(nameOf(answer)))

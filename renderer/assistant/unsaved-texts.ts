@@ -1,11 +1,7 @@
 // What the user has written and the service has refused or never got. It outlives the page on which it was written, but
 // reaches nobody else.
 
-import { currentVynAiAccount } from '../shell/index.ts'
-
-let owner: string | null = null
-const texts = new Map<string, unknown>()
-const listeners = new Set<(kind: string, id: number | null) => void>()
+import { currentVynAiAccount, useAppStore } from '../shell/index.ts'
 
 interface UnsavedTexts<T> {
   keep: (id: number | null, text: T) => void
@@ -18,35 +14,23 @@ interface UnsavedTexts<T> {
 
 /** The texts of the account that is signed in now, also when its session ends before a text comes back. */
 export const unsavedTexts = <T>(kind: string): UnsavedTexts<T> => {
-  const account = currentVynAiAccount()
-  const key = (id: number | null) => `${kind} ${id}`
-  const begin = () => {
-    if (owner !== account) texts.clear()
-    owner = account
-  }
-  const of = (id: number | null) => {
-    begin()
-    return texts.get(key(id)) as T | undefined
-  }
+  const owner = `${currentVynAiAccount()} ${kind}`
+  const of = (id: number | null) =>
+    useAppStore.getState().unsavedTexts.findLast(one => one.owner === owner && one.id === id)?.text as T | undefined
   return {
     of,
-    keep: (id, text) => {
-      if (![null, account].includes(currentVynAiAccount())) return
-      begin()
-      texts.set(key(id), text)
-      for (const listener of [...listeners]) listener(kind, id)
-    },
+    keep: (id, text) =>
+      useAppStore.setState(({ unsavedTexts }) => ({ unsavedTexts: [...unsavedTexts, { owner, id, text }] })),
     take: id => {
       const text = of(id)
-      texts.delete(key(id))
+      useAppStore.setState(({ unsavedTexts }) => ({
+        unsavedTexts: unsavedTexts.filter(one => one.owner !== owner || one.id !== id),
+      }))
       return text
     },
-    onKept: listener => {
-      const hear = (kept: string, id: number | null) => {
-        if (kept === kind) listener(id)
-      }
-      listeners.add(hear)
-      return () => void listeners.delete(hear)
-    },
+    onKept: listener =>
+      useAppStore.subscribe(({ unsavedTexts }, { unsavedTexts: before }) => {
+        for (const one of unsavedTexts) if (one.owner === owner && !before.includes(one)) listener(one.id)
+      }),
   }
 }

@@ -37,6 +37,8 @@ export interface AppStoreState {
   }
   /** The frame tells their author of them. */
   failedSaves: readonly FailedSave[]
+  /** What was written for the assistant and not saved. The last one of an owner and id counts. */
+  unsavedTexts: readonly { owner: string; id: number | null; text: unknown }[]
   /** The command palette has asked the assistant's page for a new chat. */
   pendingNewVynAiChat: boolean
   /** Files and folders for the assistant's page, and whose they are. */
@@ -107,6 +109,7 @@ export const useAppStore = create<AppStore>(set => ({
   tasksBeside: false,
   workspaceCapabilities: noCapabilities,
   failedSaves: [],
+  unsavedTexts: [],
   pendingNewVynAiChat: false,
   pendingReferences: null,
 
