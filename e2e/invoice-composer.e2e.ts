@@ -80,7 +80,7 @@ it.each([
   await shows(page, 'Choose a date.')
   await press(page, 'ArrowLeft', 'ArrowLeft')
   await page.keyboard.type(day.replace(/(....)-(..)-(..)/, '$2$3$1'))
-  await until('the day', () => page.evaluate(() => !document.body.innerText.includes('Choose a date.')))
+  await until('the day', () => page.evaluate(() => !document.body.textContent.includes('Choose a date.')))
   // So has one that lacks a part when it is saved.
   await press(page, 'ArrowLeft', 'ArrowLeft', 'Backspace', 'Control+s')
   await shows(page, 'Choose a date.')
