@@ -25,8 +25,12 @@ it.each<[string, GetEndpoint, unknown, unknown]>([
   [
     'in other words',
     'contact_list',
-    page({ ...customer, id: 7, balance: '7.50', disabled: 0, email: null, kind: undefined }),
-    page({ ...customer, id: '7' }),
+    page(
+      { ...customer, id: 7, balance: '7.50', disabled: 0, email: null, kind: undefined },
+      { ...customer, kind: 'Customer', disabled: '0' },
+      { ...customer, kind: '' },
+    ),
+    page({ ...customer, id: '7' }, customer, customer),
   ],
   ['with more than is known', 'contact_list', page({ ...customer, age: [7] }), page({ ...customer, age: [7] })],
   [
@@ -102,6 +106,12 @@ it.each<[string, GetEndpoint, unknown, unknown]>([
   ['of a draft with a line that is none', 'sales_invoice_draft', draft(line, null), sentence],
   ['of a draft without a price', 'sales_invoice_draft', draft({ ...line, rate: null }), sentence],
   ['of a claim without an amount', 'expense_claim_form', { expenses: [{ expenseType: 'Travel' }] }, sentence],
+  [
+    'of a variant that has no list of values',
+    'product_form',
+    { itemCode: 'LAMP', variantAttributes: [{ attribute: 'Colour' }] },
+    { variantAttributes: [{ attribute: 'Colour', values: [] }] },
+  ],
   ['of a product with a unit that is none', 'product_form', { itemCode: 'LAMP', units: [null] }, sentence],
 ])('reads an answer %s', (_, endpoint, answer, read) => {
   const log = vi.fn()

@@ -39,9 +39,9 @@ export const amount: Shape<number> = {
 
 export const yes: Shape<boolean> = {
   read(value) {
-    if (value === 1 || value === 0) return value === 1
-    if (typeof value !== 'boolean') throw new Misfit('yes or no')
-    return value
+    if (value === true || value === 1 || value === '1') return true
+    if (value === false || value === 0 || value === '0') return false
+    throw new Misfit('yes or no')
   },
 }
 
@@ -96,9 +96,9 @@ export const ifReadable = <T>(shape: Shape<T>): Shape<T | undefined> => ({
   },
 })
 
-/** A site needn't repeat what the request named. */
+/** A site needn't repeat what the request named, and may have a word of its own for it. */
 export const asAsked = <T>(key: string, shape: Shape<T>): Shape<T> => ({
-  read: (value, reading) => shape.read(value ?? reading?.asked[key], reading),
+  read: (value, reading) => shape.read(value && fits(shape, value) ? value : reading?.asked[key], reading),
 })
 
 // --- Several values ---

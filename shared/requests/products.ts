@@ -189,7 +189,7 @@ const form = having({
   productType: known('single', 'variable', 'variant'),
   /** Of a variant: the product that it belongs to. */
   variantOf: maybe(words),
-  variantAttributes: maybe(listOf(having({ attribute: words, values: listOf(words) }))),
+  variantAttributes: maybe(listOf(having({ attribute: words, values: usually(listOf(words), () => []) }))),
   variants: maybe(
     each(
       having({
