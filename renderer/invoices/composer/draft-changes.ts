@@ -19,7 +19,7 @@ export const useDraftChanges = (id: string) => {
   /** Somebody else's version, which stands against what was typed. */
   const [newer, setNewer] = useState<SalesInvoiceDraft>()
 
-  const saveChanges = async (form: InvoiceForm, version: string): Promise<string> => {
+  const saveChanges = async (form: InvoiceForm, version: string, mayGoOn: () => void): Promise<string> => {
     setNewer(undefined)
     try {
       return (await updateInvoice(id, version, sentInvoice(form, true))).id
@@ -31,7 +31,10 @@ export const useDraftChanges = (id: string) => {
         throw failure
       }
       if (isStored(stored, form)) return stored.name
-      if (unanswered.current.some(earlier => isStored(stored, earlier))) return saveChanges(form, stored.modified)
+      if (unanswered.current.some(earlier => isStored(stored, earlier))) {
+        mayGoOn()
+        return saveChanges(form, stored.modified, mayGoOn)
+      }
       setNewer(stored)
       throw new Error('Somebody else has changed this draft.')
     }

@@ -273,7 +273,15 @@ it('changes a draft as it was first loaded, whatever is pushed meanwhile', async
   ])
 })
 
-it('knows a save again whose answer got lost, and goes on from it', async () => {
+it.each([
+  ['goes on from it', erpnextSession(), ['version 1', 'version 1', 'version 2'], '/sales/SINV%2F7'],
+  [
+    'writes nothing more once somebody else is signed in',
+    erpnextSession({ user: { id: 'bo', email: '', fullName: '' } }),
+    ['version 1', 'version 1'],
+    '/sales/new',
+  ],
+])('knows a save again whose answer got lost, and %s', async (_, session, sent, path) => {
   const lost = () => Promise.reject(new KnownFailure('unavailable', 'Orvanta could not load this data'))
   start({ invoiceId: 'SINV/7' })
   await screen.findByLabelText('Oak desk quantity')
@@ -284,7 +292,10 @@ it('knows a save again whose answer got lost, and goes on from it', async () => 
 
   // It was stored all the same, but only after the page had looked.
   type('Oak desk quantity', '3')
-  server.draft = () => draft({ modified: 'version 2', remarks: 'Ring' })
+  server.draft = () => {
+    act(() => useAppStore.getState().setSession(session))
+    return draft({ modified: 'version 2', remarks: 'Ring' })
+  }
   server.save = () => {
     if (asked('update_sales_invoice').length > 2)
       server.draft = () =>
@@ -292,9 +303,9 @@ it('knows a save again whose answer got lost, and goes on from it', async () => 
     return lost()
   }
   await press('Save changes')
-  await waitFor(() => expect(pathname()).toBe('/sales/SINV%2F7'))
+  await maySave('Save changes')
   const versions = asked('update_sales_invoice').map(sent => (sent as Answer).modified)
-  expect(versions).toEqual(['version 1', 'version 1', 'version 2'])
+  expect([versions, pathname()]).toEqual([sent, path])
 })
 
 it('keeps what was typed when somebody else has changed the draft, and offers the newer version', async () => {

@@ -127,7 +127,7 @@ export const SalesInvoiceComposer = ({
   const write = async (mayGoOn: () => void): Promise<string> => {
     if (!isNew) {
       if (!mayEdit || !loaded) throw new Error('Edit permission is no longer available for this draft.')
-      return saveChanges(form, loaded.modified).catch(failure => {
+      return saveChanges(form, loaded.modified, mayGoOn).catch(failure => {
         // The draft may have been submitted or deleted.
         if (failureKind(failure) !== 'unavailable') void stored.refetch()
         throw failure
