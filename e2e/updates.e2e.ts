@@ -84,7 +84,7 @@ describe('an update that waits', () => {
     return build
   }
 
-  it('covers nothing of a chat', async () => {
+  it('covers nothing of a chat or of a record', async () => {
     const { application } = await waiting()
     const { page } = application
     await signIn(application, { username: 'mara', password: services.password })
@@ -97,6 +97,13 @@ describe('an update that waits', () => {
       return found.contains(document.elementFromPoint(x + width / 2, y + height / 2))
     })
     expect(await isFree).toBe(true)
+
+    await go(page, `/sales/${services.book.sales.find(one => one.companyId === 1)?.id}`)
+    await shows(page, 'Line items')
+    const corner = await page.evaluate(
+      () => document.elementFromPoint(innerWidth - 60, innerHeight - 60)?.closest('[role=dialog], [role=status]')?.role,
+    )
+    expect(corner).toBe('dialog')
   })
 
   it('is installed when the application quits', async () => {
