@@ -4,6 +4,7 @@ import type { ProductComposerOptions } from '../product-record.ts'
 import type { CardProps } from './card-props.ts'
 import { useNameCreation } from './name-creation.tsx'
 import styles from './product-composer.module.css'
+import type { ProductFormState } from './product-form.ts'
 
 const choicesOf = (values: readonly string[]) => values.map(value => ({ value, label: value }))
 
@@ -41,6 +42,9 @@ export const GeneralCard = ({
   const newCategory = useNameCreation('category', creation('itemGroup'))
   const newBrand = useNameCreation('brand', creation('brand'))
   const isVariant = form.productType === 'variant'
+  /** Where its variations can't be entered, such as at the POS, a variable product could never be saved. */
+  const offersType = (type: ProductFormState['productType']) =>
+    type === form.productType || type === 'single' || (type === 'variable' && may('variantAttributes'))
   const shownSwitches = switches.filter(({ field }) => sees(field) && (field !== 'disabled' || !isNew))
 
   return (
@@ -139,7 +143,7 @@ export const GeneralCard = ({
           <SelectField
             label="Product Type *"
             value={form.productType}
-            choices={productTypes.filter(({ value }) => value !== 'variant' || isVariant)}
+            choices={productTypes.filter(({ value }) => offersType(value))}
             disabled={!isNew || isVariant || !may('productType')}
             hint={sees('variantOf') && form.variantOf && `Variant of ${form.variantOf}`}
             onChange={value => set('productType', value)}

@@ -311,12 +311,15 @@ it('makes a brand on the way, and says why one could not be made', async () => {
 })
 
 it('shows at the POS only what it has', async () => {
-  const fields = ['itemCode', 'itemName', 'itemGroup', 'stockUom', 'maintainStock', 'company']
+  const fields = ['itemCode', 'itemName', 'itemGroup', 'stockUom', 'productType', 'maintainStock', 'company']
   answers.product_options = () => options({ createFields: fields })
   start(undefined, vynSession())
   await button('Create product')
   expect(screen.getAllByRole('tab').map(tab => tab.textContent)).toEqual(['General', 'Availability'])
   expect(screen.queryByRole('button', { name: 'Create category' })).toBeNull()
+  await userEvent.click(screen.getByRole('combobox', { name: 'Product Type *' }))
+  expect((await screen.findAllByRole('option')).map(one => one.textContent)).toEqual(['Single'])
+  await userEvent.keyboard('{Escape}')
   await turnTo('Availability')
   await screen.findByText('Opening stock is not available for this role.')
 })
