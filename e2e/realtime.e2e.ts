@@ -10,9 +10,9 @@ const start = (workspace?: string) => launchSignedIn(services, { workspace })
 const connection = ({ page }: Application, status: string) => page.locator(`[data-connection="${status}"]`).wait()
 
 it.each([
-  ['Vyn POS', undefined, 'id'],
-  ['a Vyn Enterprise workspace', 'acme', 'key'],
-] as const)('tells of a change at %s, and when the connection is gone', async (_, workspace, name) => {
+  ['Vyn POS', undefined],
+  ['a Vyn Enterprise workspace', 'acme'],
+])('tells of a change at %s, and when the connection is gone', async (_, workspace) => {
   const application = await start(workspace)
   await connection(application, 'live')
   const [sale] = services.book.sales.filter(one => one.companyId === services.book.companies[0]?.id)
@@ -20,7 +20,7 @@ it.each([
   services.switches.change('sales', sale.key, { remarks: 'Ring twice' })
   await button(application.page, 'Notifications').click()
   await shows(application.page, 'Sales Invoice updated')
-  await shows(application.page, `${sale[name]} · `)
+  await shows(application.page, `${sale.key} · `)
 
   services.switches.setLiveConnections(false)
   await shows(application.page, 'Reconnecting…')

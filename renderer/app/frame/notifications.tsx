@@ -1,9 +1,25 @@
+import { useQuery } from '@tanstack/react-query'
 import { Bell, ChevronRight, Zap } from 'lucide-react'
+import type { OrvantaEvent } from '../../../shared/realtime.ts'
+import { numberOf } from '../../../shared/records.ts'
 import { Button, dateAndTimeLabel, IconButton, Popover, tellCutText } from '../../kit/index.ts'
-import { navigate } from '../../shell/index.ts'
+import { businessQuery, navigate, notificationDomains, useAppStore } from '../../shell/index.ts'
 import styles from './notifications.module.css'
 import type { Notification } from './realtime-feed.ts'
 import topBar from './top-bar.module.css'
+
+/** The POS tells of a document by its id. What people call it stands in the document. */
+const DocumentNumber = ({ event: { doctype, document } }: { event: OrvantaEvent }) => {
+  const isPos = useAppStore(({ session }) => session?.backend === 'vyn')
+  const { [doctype]: domain = 'sales' } = notificationDomains
+  const { data, isLoading } = useQuery({
+    ...businessQuery(['document-number'], 'record_detail', { domain, name: document }),
+    enabled: isPos && ['sales', 'purchases', 'expenses'].includes(domain),
+    // It stays what it is, however often the document changes.
+    staleTime: Number.POSITIVE_INFINITY,
+  })
+  return <small>{isLoading ? '…' : data ? numberOf(data) : document}</small>
+}
 
 export const Notifications = ({
   notifications,
@@ -44,9 +60,9 @@ export const Notifications = ({
       )}
     </header>
     {notifications.length === 0 && <p className={styles.none}>No new activity in this session.</p>}
-    {notifications.map(({ event: { id, doctype, action, document, occurred_at }, route }) => (
+    {notifications.map(({ event, route }) => (
       <button
-        key={id}
+        key={event.id}
         type="button"
         className={styles.row}
         onPointerOver={tellCutText}
@@ -58,11 +74,11 @@ export const Notifications = ({
         <Zap />
         <span>
           <strong>
-            {doctype} {action}
+            {event.doctype} {event.action}
           </strong>
           <span className={styles.detail}>
-            <small>{document}</small>
-            <small>{` · ${dateAndTimeLabel(occurred_at, occurred_at)}`}</small>
+            <DocumentNumber event={event} />
+            <small>{` · ${dateAndTimeLabel(event.occurred_at, event.occurred_at)}`}</small>
           </span>
         </span>
         <ChevronRight />

@@ -221,6 +221,19 @@ it('lists what the account may see of the events, and reads again what each made
   expect(screen.getByText('No new activity in this session.')).toBeDefined()
 })
 
+it('calls an invoice of the POS by its number, and one that is gone by its id', async () => {
+  main.bridge.api.mockImplementation(async request => {
+    if (!('params' in request) || request.params?.name !== '7') throw new Error('Not found')
+    return { id: '7', number: 'SINV-7' }
+  })
+  await start(vynSession())
+  await main.tell('event', event('1', { document: '7' }), event('2', { document: '8' }))
+  await user.click(screen.getByRole('button', { name: 'Notifications' }))
+  await screen.findByText('SINV-7')
+  await user.click(await screen.findByText('8'))
+  expect(pathname()).toBe('/sales/8')
+})
+
 it('searches, and opens by keyboard what the account may see', async () => {
   const found = (id: string, doctype: string, domain: string) => ({ id, doctype, domain, title: id, subtitle: '' })
   main.bridge.api.mockImplementation(async request =>
