@@ -39,7 +39,7 @@ export class RealtimeService {
   private readonly telemetry: VynTelemetry
   private readonly reconciliation: VynReconciliation
   private readonly frames: VynFrames
-  private readonly statuses: Subscribers<[RealtimeStatus]>
+  private readonly statusObserver: Subscribers<[RealtimeStatus]>
   private readonly vynAiEvents: Subscribers<[VynAiRealtimeEvent]>
   private readonly vynAiReconciliations: Subscribers<[chats: readonly VynAiChatSummary[]]>
   /** Each of them tells of its own failures. */
@@ -53,7 +53,7 @@ export class RealtimeService {
     private readonly services: RealtimeServices,
   ) {
     const { log } = services
-    this.statuses = new Subscribers('Realtime status', log)
+    this.statusObserver = new Subscribers('Realtime status', log)
     this.vynAiEvents = new Subscribers('Vyn AI event', log)
     this.vynAiReconciliations = new Subscribers('Vyn AI reconcile', log)
     const telemetry = new VynTelemetry(services)
@@ -135,7 +135,7 @@ export class RealtimeService {
 
   /** Called after the screens were told, and only when the status is another. */
   setStatusObserver(observer: ((status: RealtimeStatus) => void) | null): void {
-    this.statuses.setObserver(observer)
+    this.statusObserver.setObserver(observer)
   }
 
   /** The first to hear of a chat's events, before the subscribers and the screens. */
@@ -259,7 +259,7 @@ export class RealtimeService {
     const changed = status !== this.status
     this.status = status
     this.publishStatus()
-    if (changed) this.statuses.tell(status)
+    if (changed) this.statusObserver.tell(status)
   }
 
   /** Also when nothing has changed: each "live" makes the screens read anew. */

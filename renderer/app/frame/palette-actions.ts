@@ -15,8 +15,8 @@ export const paletteActions = (rights: Rights, startChat: () => void): PaletteAc
     run: () => navigate(path),
   })
   const actions: [offered: boolean, action: PaletteAction][] = [
-    [sales && can.salesInvoiceCreate, create('sales-invoice', 'Sales', ShoppingBag, '/sales/new')],
-    [inventory.directory && can.inventoryProductsCreate, create('product', 'Inventory', Boxes, '/inventory/new')],
+    [sales, create('sales-invoice', 'Sales', ShoppingBag, '/sales/new')],
+    [inventory.directory, create('product', 'Inventory', Boxes, '/inventory/new')],
     [contacts.customers && contactsCreate, create('customer', 'Contacts', Contact, '/contacts/customer/new')],
     [contacts.suppliers && contactsCreate, create('supplier', 'Contacts', Contact, '/contacts/supplier/new')],
     [expenses && can.expensesDrafts, create('expense', 'Expenses', Receipt, '/expenses/new')],
