@@ -29,7 +29,8 @@ export class VynAiUnavailableError extends Error {
 export class VynAiSessionInvalidError extends VynAiUnavailableError {
   override readonly name = 'VynAiSessionInvalidError'
 
-  constructor() {
+  /** `otherwise`: the failure that it is when the proof turns out to be good. */
+  constructor(readonly otherwise?: VynAiUnavailableError) {
     super('Vyn AI is reconnecting to your secure session.', true)
   }
 }

@@ -13,7 +13,7 @@ export const assertInvoiceOutputWorkspace = (session: DesktopSession | null, doc
 export class DocumentOutputs {
   private inFlight = false
 
-  constructor(private readonly broker: Pick<SessionParts['broker'], 'active' | 'generation' | 'expireRefused'>) {}
+  constructor(private readonly broker: Pick<SessionParts['broker'], 'active' | 'generation' | 'afterRefusal'>) {}
 
   /** Refuses a second output while this one runs, the dialogs it shows included. */
   async exclusively<T>(from: Pick<Sender, 'window'>, work: (view: ViewGuard) => Promise<T>): Promise<T> {
@@ -41,7 +41,7 @@ export class DocumentOutputs {
     try {
       return await work
     } catch (failure) {
-      if (failure instanceof SessionExpiredError) await this.broker.expireRefused(session, false)
+      if (failure instanceof SessionExpiredError) throw await this.broker.afterRefusal(failure, session, false)
       throw failure
     }
   }

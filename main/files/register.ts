@@ -17,7 +17,7 @@ import { writeCopy } from './opened-copies.ts'
 import { planUpload } from './upload-plan.ts'
 
 interface FilesIpcServices {
-  broker: Pick<SessionParts['broker'], 'active' | 'upToDateSession' | 'renewRefused' | 'expireRefused'>
+  broker: Pick<SessionParts['broker'], 'active' | 'upToDateSession' | 'renewRefused' | 'expireRefused' | 'isJustGiven'>
   files: FilesService
   dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>
   opener: Pick<Opener, 'path'>
@@ -64,7 +64,9 @@ export const registerFilesIpc = (
     try {
       return await work(session)
     } catch (failure) {
-      const successor = failure instanceof SessionExpiredError ? await successorOf(session) : null
+      if (!(failure instanceof SessionExpiredError)) throw failure
+      if (failure.otherwise && broker.isJustGiven(session)) throw failure.otherwise
+      const successor = await successorOf(session)
       if (!successor) throw failure
       return work(successor)
     }

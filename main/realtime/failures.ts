@@ -43,6 +43,11 @@ export const isAuthenticationRejection = (failure: unknown): boolean => {
   return status === 401 || (status === 403 && ['SESSION_INVALID', 'DEVICE_MISMATCH'].includes(responseCode(failure)))
 }
 
+/** Why the credentials count as refused when the service didn't say so in its own words: perhaps they are good. */
+export const REFUSED_UNSAID = 'vyn-realtime-refused-unsaid'
+export const isRefusedUnsaid = (failure: unknown): boolean =>
+  failure instanceof RefusedAnswerError && !isVynFailure(failure.body)
+
 /** The same request may succeed later. Only the service's own answer is final: whoever stands in between gives way. */
 export const isTransientHttpFailure = (failure: unknown): boolean => {
   if (failure instanceof NoAnswerError || failure instanceof ForeignAnswerError) return true

@@ -5,7 +5,13 @@ import { type Clock, errorName, type Http, type HttpRequest, type Log, vynHeader
 import type { VynProof } from '../identity/index.ts'
 import { backoff } from './backoff.ts'
 import type { ConnectionListener } from './connection-listener.ts'
-import { isAuthenticationRejection, isTransientHttpFailure, RefusedAnswerError } from './failures.ts'
+import {
+  isAuthenticationRejection,
+  isRefusedUnsaid,
+  isTransientHttpFailure,
+  REFUSED_UNSAID,
+  RefusedAnswerError,
+} from './failures.ts'
 import type { ChannelOwner } from './vyn-frames.ts'
 import {
   ASSISTANT_EVENT,
@@ -279,7 +285,7 @@ export class VynConnection {
     message: { transient: string; final: string },
   ): void {
     if (this.ended) return
-    if (isAuthenticationRejection(failure)) this.signalVynAuthExpired()
+    if (isAuthenticationRejection(failure)) this.signalVynAuthExpired(isRefusedUnsaid(failure))
     else if (isTransientHttpFailure(failure)) this.scheduleVynRetry(message.transient, kind)
     else {
       this.outside.telemetry.recordVynFailure(kind === 'connection' ? 'unknown' : kind)
@@ -316,13 +322,13 @@ export class VynConnection {
     this.outside.log('warn', message)
   }
 
-  private signalVynAuthExpired(): void {
+  private signalVynAuthExpired(unsaid = false): void {
     if (this.ended) return
     this.outside.telemetry.recordVynFailure('authentication')
     this.close()
     // The person is signed in all the same: the credentials are renewed, and make the next connection.
     this.listener.status(this.options.secondary ? 'offline' : 'reconnecting')
-    this.listener.refused('vyn-realtime-auth-rejected')
+    this.listener.refused(unsaid ? REFUSED_UNSAID : 'vyn-realtime-auth-rejected')
   }
 
   /** The field first: the client still reports its own end. */

@@ -31,11 +31,11 @@ const pos = async () => {
 }
 
 /** An operation that the service rejects this many times. Remembers the proofs it was given. */
-const operation = (rejections: number) => {
+const operation = (rejections: number, otherwise?: VynAiUnavailableError) => {
   const proofs: (string | undefined)[] = []
   const run = async (session: DesktopSession) => {
     proofs.push(session.vyn?.access_token)
-    if (proofs.length <= rejections) throw new VynAiSessionInvalidError()
+    if (proofs.length <= rejections) throw new VynAiSessionInvalidError(otherwise)
     return 'answer'
   }
   return Object.assign(run, { proofs })
@@ -90,6 +90,14 @@ describe('an operation of the assistant', () => {
     await expect(proofs.withVynAiSession(operation(2))).rejects.toThrow(SessionExpiredError)
     expect(auth.calls).toEqual(['refresh', 'logout ada'])
     expect(broker.active).toBeNull()
+  })
+
+  it('signs nobody out of the POS when the assistant refuses everybody without a word', async () => {
+    const { auth, broker, clock, proofs } = await pos()
+    await clock.pass(6 * MINUTE)
+    const run = operation(9, new VynAiUnavailableError('It could not complete this request.'))
+    for (const _ of [1, 2]) await expect(proofs.withVynAiSession(run)).rejects.toThrow('could not complete')
+    expect([auth.calls, run.proofs.length, broker.active?.user.id]).toEqual([['refresh'], 3, 'ada'])
   })
 
   it('never runs for the next user', async () => {

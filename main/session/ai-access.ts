@@ -91,6 +91,7 @@ export class AssistantProofUpkeep {
       return await operation(first.session)
     } catch (failure) {
       if (!(failure instanceof VynAiSessionInvalidError)) throw failure
+      this.assertDoubtful(failure, first.session)
     }
     let session = this.vynAiSuccessor(first.session)
     if (!session) {
@@ -101,8 +102,14 @@ export class AssistantProofUpkeep {
       return await operation(session)
     } catch (failure) {
       if (!(failure instanceof VynAiSessionInvalidError) || this.broker.active !== session) throw failure
+      this.assertDoubtful(failure, session)
       throw await this.rejectedAgain(session)
     }
+  }
+
+  /** The credential of a Vyn POS session that was given a moment ago is good: then the assistant alone refuses it. */
+  private assertDoubtful({ otherwise }: VynAiSessionInvalidError, session: DesktopSession): void {
+    if (otherwise && session.backend === 'vyn' && this.broker.isJustGiven(session)) throw otherwise
   }
 
   private needsExchange(session: DesktopSession): boolean {

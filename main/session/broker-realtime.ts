@@ -1,9 +1,9 @@
 import { type Clock, errorName, type Log } from '../core/index.ts'
 import { assertRendererWorkspace, hasRendererWorkspace } from '../gateway/index.ts'
 import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
-import type { RealtimeService } from '../realtime/index.ts'
+import { REFUSED_UNSAID, type RealtimeService } from '../realtime/index.ts'
 import type { RealtimeOwner } from './ai-access.ts'
-import { type SessionBroker, VYN_RETRY_DELAY } from './broker.ts'
+import { JUST_GIVEN_MS, type SessionBroker, VYN_RETRY_DELAY } from './broker.ts'
 
 const RETRY_WINDOW_MS = 60_000
 
@@ -26,7 +26,7 @@ export class RealtimeBinding {
     private readonly broker: SessionBroker,
     private readonly services: RealtimeBindingServices,
   ) {
-    services.realtime.setAuthExpiryHandler(() => void this.onRefusal())
+    services.realtime.setAuthExpiryHandler(reason => void this.onRefusal(reason))
   }
 
   /** For a page, which takes over the connection that something in the background has made. */
@@ -67,12 +67,16 @@ export class RealtimeBinding {
     return reaches
   }
 
-  /** The service refused a Vyn POS session's credentials. Renewed ones that are refused as well end the session. */
-  private async onRefusal(): Promise<void> {
+  /**
+   * The service refused a Vyn POS session's credentials. Renewed ones that are refused as well end the session, if the
+   * service says so: else another renewal connects again later.
+   */
+  private async onRefusal(reason: string): Promise<void> {
     const { clock, log } = this.services
     const session = this.broker.active
     if (session?.backend !== 'vyn' || !session.vyn) return
     const retry = this.realtimeAuthRetry
+    if (reason === REFUSED_UNSAID && this.broker.isJustGiven(session)) return this.broker.scheduleRenewal(JUST_GIVEN_MS)
     if (retry?.session === session && retry.until > clock.now()) return this.broker.expireSession(true)
     try {
       // After a sleep the page and the process both connect, and are refused while the one renewal still runs.

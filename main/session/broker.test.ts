@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from 'vitest'
 import { quiet } from '../core/manual-clock.ts'
 import { randomFrom, runRandomly } from '../core/scripted-random.ts'
 import { SessionExpiredError } from '../identity/index.ts'
+import { REFUSED_UNSAID } from '../realtime/index.ts'
 import { type Call, DAY, HOUR, type Outcome, scriptedSession } from './scripted-broker.ts'
 
 const MINUTE = 60_000
@@ -375,6 +376,18 @@ describe('realtime', () => {
     refusals.vyn()
     await quiet()
     expect(broker.active).toBeNull()
+  })
+
+  it('signs nobody out when it refuses everybody without a word, and tries again later', async () => {
+    const { auth, broker, clock, refusals, signIn } = scriptedSession()
+    await signIn(auth.issue('vyn', 'ada'))
+    for (const _ of [1, 2]) {
+      refusals.vyn(REFUSED_UNSAID)
+      await quiet()
+    }
+    expect(auth.calls).toEqual(['signIn'])
+    await clock.pass(6 * MINUTE)
+    expect([auth.calls, broker.active?.user.id]).toEqual([['signIn', 'refresh'], 'ada'])
   })
 
   it('waits for the renewal that runs when the credentials are refused again meanwhile', async () => {

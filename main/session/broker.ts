@@ -48,6 +48,7 @@ class SessionNotReachedError extends Error {
 const SHORTEST_WAIT = 1_000
 const LONGEST_WAIT = 24 * 60 * 60_000
 export const VYN_RETRY_DELAY = 60_000
+export const JUST_GIVEN_MS = 5 * 60_000
 const ENTERPRISE_RETRY_DELAY = 60 * 60_000
 const AFTER_SLEEP_DELAY = 30_000
 
@@ -295,6 +296,29 @@ export class SessionBroker {
     const { session } = this
     const late = session?.backend === 'vyn' && isSessionExpired(session, this.services.clock.now())
     return late ? this.renewRefused(session) : session
+  }
+
+  /** A credential that its service gave a moment ago is good, whoever refuses it. */
+  isJustGiven({ token }: DesktopSession): boolean {
+    const since = this.grantedAt(token)
+    return since !== undefined && this.services.clock.now() - since < JUST_GIVEN_MS
+  }
+
+  /**
+   * What a refused request comes to. Where the refusal leaves open whether the session is over, a renewal tells: one
+   * resource that refuses everybody signs nobody out.
+   */
+  async afterRefusal(
+    refusal: SessionExpiredError,
+    refused: DesktopSession | null,
+    clearDashboardCache = true,
+  ): Promise<Error> {
+    if (refusal.otherwise && refused?.backend === 'vyn') {
+      if (!this.isJustGiven(refused)) await this.renewRefused(refused)
+      return refusal.otherwise
+    }
+    await this.expireRefused(refused, clearDashboardCache)
+    return refusal
   }
 
   /**

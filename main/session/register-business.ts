@@ -41,8 +41,10 @@ export class BusinessApi {
     try {
       return await this.api.request(request)
     } catch (failure) {
-      if (failure instanceof SessionExpiredError && request.method === 'GET' && expected?.backend === 'vyn')
-        return this.onceMore(request, await this.broker.renewRefused(expected))
+      if (failure instanceof SessionExpiredError && request.method === 'GET' && expected?.backend === 'vyn') {
+        const isGood = failure.otherwise && this.broker.isJustGiven(expected)
+        if (!isGood) return this.onceMore(request, await this.broker.renewRefused(expected))
+      }
       throw await this.noted(failure, expected, endpoint)
     }
   }
@@ -72,7 +74,7 @@ export class BusinessApi {
 
   /** What a refusal means for the session and for what was kept of it; the failure itself goes on to the screens. */
   private async noted(failure: unknown, session: DesktopSession | null, endpoint: string): Promise<unknown> {
-    if (failure instanceof SessionExpiredError) await this.broker.expireRefused(session)
+    if (failure instanceof SessionExpiredError) return this.broker.afterRefusal(failure, session)
     if (failure instanceof PermissionDeniedError && session && dashboardEndpoints.includes(endpoint))
       await this.broker.clearDashboards(session)
     return failure

@@ -78,6 +78,24 @@ describe('a business request', () => {
     expect(said.at(-1)).toBe('orvanta:session:expired')
   })
 
+  it.each<[string, string, number, string[]]>([
+    ['a read', 'GET', 2, ['refresh']],
+    ['a write', 'POST', 1, ['refresh']],
+  ])('signs nobody out when one resource refuses everybody without a word: %s', async (_, method, sent, calls) => {
+    const { answers, api, ask, auth, broker, clock } = await setUp()
+    const refused = () => {
+      throw new SessionExpiredError(new Error('returned 401'))
+    }
+    answers.push(...Array(9).fill(refused))
+    await clock.pass(6 * 60_000)
+    await expect(ask('apiRequest', { method, path: 'purchases' })).rejects.toThrow('returned 401')
+    expect(api.request).toHaveBeenCalledTimes(sent)
+    // The screens read again after a renewal, and must not bring about the next one.
+    await expect(ask('apiRequest', { method, path: 'purchases' })).rejects.toThrow('returned 401')
+    expect(api.request).toHaveBeenCalledTimes(sent + 1)
+    expect([auth.calls, broker.active?.user.id]).toEqual([calls, 'ada'])
+  })
+
   it.each<[Outcome, string, boolean]>([
     ['ok', 'saved', true],
     ['network', 'offline', true],

@@ -179,7 +179,7 @@ export const scriptedSession = () => {
   const auth = new ScriptedAuth(clock)
   const said: string[] = []
   const logged: string[] = []
-  const refusals = { vyn: () => {}, enterprise: () => {} }
+  const refusals = { vyn: (_reason?: string) => {}, enterprise: () => {} }
   const say = (event: string) => () => void said.push(event)
   const bound: { session: DesktopSession | null } = { session: null }
   const window = { destroyed: false, messages: { send: (channel: string) => said.push(channel) } }
@@ -198,7 +198,7 @@ export const scriptedSession = () => {
     reconnectEnterpriseVynAi: say('reconnect assistant'),
     requestVynAiReconciliation: say('reconcile'),
     setAuthExpiryHandler: (handler: (reason: string) => void) => {
-      refusals.vyn = () => handler('refused')
+      refusals.vyn = (reason = 'refused') => handler(reason)
     },
     setEnterpriseVynAiAuthExpiryHandler: (handler: (reason: string) => void) => {
       refusals.enterprise = () => handler('refused')

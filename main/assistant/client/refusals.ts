@@ -48,6 +48,10 @@ const refusesProof = ({ answer, status, body }: RefusedAnswer): boolean => {
   return refusesCredential(answer) || (status === 403 && (code === 'SESSION_INVALID' || code === 'DEVICE_MISMATCH'))
 }
 
+/** In the service's own words it leaves no doubt. */
+const invalidProof = (body: unknown, otherwise: string) =>
+  new VynAiSessionInvalidError(envelopeError(body) ? undefined : new VynAiUnavailableError(otherwise))
+
 /**
  * The service has decided against a request. A fault or a page of something before it leaves open what was done, and so
  * does a refusal that comes before the request is looked at.
@@ -98,7 +102,7 @@ const refused = (answer: RefusedAnswer): VynAiUnavailableError => {
   const { status, body } = answer
   const { code = '', message = '' } = envelopeError(body) ?? {}
   const shown = publicVynAiMessage(message)
-  if (refusesProof(answer)) return new VynAiSessionInvalidError()
+  if (refusesProof(answer)) return invalidProof(body, COULD_NOT_COMPLETE)
   if (status === 403)
     return new VynAiUnavailableError(
       shown || 'Vyn AI is not available for this account.',
@@ -144,6 +148,7 @@ export const friendly = (failure: unknown): Error => {
   return message === failure.message ? failure : new VynAiUnavailableError(message, failure.retrySameToken)
 }
 
+const NO_LIVE_VOICE = 'Live voice could not connect. Please try again.'
 const liveVoiceRefusals: Record<number, string> = {
   403: 'Live voice is not permitted for this chat.',
   422: 'That chat is not available for live voice.',
@@ -153,12 +158,12 @@ const liveVoiceRefusals: Record<number, string> = {
 /** For live conversations, which never show the service's own words. */
 export const friendlyLiveVoice = (failure: unknown): VynAiUnavailableError => {
   if (failure instanceof VynAiSessionInvalidError) return failure
-  if (failure instanceof RefusedAnswer && refusesProof(failure)) return new VynAiSessionInvalidError()
+  if (failure instanceof RefusedAnswer && refusesProof(failure)) return invalidProof(failure.body, NO_LIVE_VOICE)
   const { status, body } = failure instanceof RefusedAnswer ? failure : { status: 0, body: undefined }
   const code = envelopeError(body)?.code ?? ''
   return new VynAiUnavailableError(
     code === 'VOICE_UNAVAILABLE'
       ? 'Live voice is not available right now. Please try again later.'
-      : (liveVoiceRefusals[status] ?? 'Live voice could not connect. Please try again.'),
+      : (liveVoiceRefusals[status] ?? NO_LIVE_VOICE),
   )
 }

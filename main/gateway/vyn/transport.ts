@@ -139,7 +139,7 @@ export class VynTransport {
     const status = answer?.status
     const failure = vynFailure(body, status)
     this.log('warn', 'Vyn API request failed', { path, status, reason: failure.code })
-    if (refusesCredential(answer)) throw new SessionExpiredError()
+    if (refusesCredential(answer)) throw new SessionExpiredError(isVynFailure(body) ? undefined : failure)
     if (status === 403) throw new PermissionDeniedError(failure.message)
     throw failure
   }

@@ -20,9 +20,9 @@ export const succeeded = (
   if (answer && answer.status >= 200 && answer.status < 300) return answer
   const status = answer?.status
   log('warn', logged, { status, ...context })
-  if (refusesCredential(answer)) throw new SessionExpiredError()
   if (status === 403) throw new PermissionDeniedError(denied)
-  const kind = kindOfAnswer(status, isVynFailure(answer?.json()))
+  const isOwn = isVynFailure(answer?.json())
   const sentence = status === undefined ? `${failed}.` : `${failed} (returned ${status}).`
-  throw new VynRequestError(sentence, status, undefined, kind)
+  const failure = new VynRequestError(sentence, status, undefined, kindOfAnswer(status, isOwn))
+  throw refusesCredential(answer) ? new SessionExpiredError(isOwn ? undefined : failure) : failure
 }
