@@ -121,10 +121,14 @@ it('opens a row by a click beside its controls, but not when that has marked its
   show(<Endless controls />)
   const text = await screen.findByText('Lamp 2')
   const before = pathname()
-  fireEvent.mouseDown(text)
-  document.getSelection()?.selectAllChildren(text)
-  fireEvent.click(text)
-  expect(pathname()).toBe(before)
+  // "Lamp", which stands in each row.
+  for (const each of [screen.getByText('Lamp 1'), text]) {
+    fireEvent.mouseDown(each)
+    const words = each.lastChild as Text
+    document.getSelection()?.setBaseAndExtent(words, 0, words, 4)
+    fireEvent.click(each)
+    expect(pathname()).toBe(before)
+  }
   fireEvent.mouseDown(text)
   fireEvent.click(text)
   expect(pathname()).toBe('/lamps/2')

@@ -153,7 +153,12 @@ interface RowProps<Row> {
   table: RecordTable<Row>
 }
 
-const markedText = () => String(document.getSelection() ?? '')
+/** Where text is marked; nothing while none is. Other rows have the same words. */
+const markedPlace = (): readonly unknown[] => {
+  const marked = document.getSelection()
+  if (!marked || String(marked) === '') return []
+  return [marked.anchorNode, marked.anchorOffset, marked.focusNode, marked.focusOffset]
+}
 
 const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
   const { columns, open, controls = false, locked = false, quiet } = table
@@ -163,7 +168,7 @@ const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
   const label = open?.label?.(row)
   const id = useId()
   /** When the mouse was pressed: marked text stays marked until a click on it has ended. */
-  const markedBefore = useRef('')
+  const markedBefore = useRef<readonly unknown[]>([])
   const content = columns.map(({ numeric, cell }, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their places
     <span key={at} id={`${id}${at}`} role="cell" className={classes(numeric && cells.numeric)}>
@@ -201,7 +206,7 @@ const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
   const beside = ({ target, currentTarget }: MouseEvent) => {
     if (!(target instanceof Element) || target.closest('button, a')) return
     // Whoever has just marked text wants to copy it.
-    if (![markedBefore.current, ''].includes(markedText())) return
+    if (markedPlace().some((part, at) => part !== markedBefore.current[at])) return
     // The focus comes back to where it was when the record is closed.
     currentTarget.querySelector('button')?.focus({ preventScroll: true })
     show()
@@ -211,7 +216,7 @@ const DrawnRow = <Row,>({ row, place, table }: RowProps<Row>) => {
       {...place}
       className={classes(open && styles.opens, className)}
       onMouseDown={() => {
-        markedBefore.current = markedText()
+        markedBefore.current = markedPlace()
       }}
       onClick={open && beside}
     >
