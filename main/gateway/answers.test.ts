@@ -44,6 +44,7 @@ it.each<[string, GetEndpoint, unknown, unknown]>([
   ['whose rows are no list', 'contact_list', { ...page(), records: { private: 1 } }, sentence],
   ['that is a page of the site', 'contact_list', '<html>private</html>', sentence],
   ['that counts nothing', 'list_records', { records: [{ id: 1 }], total: null }, { records: [{ id: '1', title: '' }] }],
+  ['that counts in words', 'list_records', { records: [{ id: 1 }], total: 'private' }, { records: [{ id: '1' }] }],
   ['with a full page', 'list_records', { records: [{ id: 1 }, null] }, { records: [{ id: '1' }], full: true }],
   ['of a new type', 'dashboard_activity', page({ id: 1, type: 'journal' }, { id: 2, type: 'journal' }), page()],
   [

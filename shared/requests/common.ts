@@ -3,7 +3,7 @@
 import { contactKinds } from '../contact-access.ts'
 import { datePresets } from '../date-presets.ts'
 import { fields } from '../plain-checks.ts'
-import { amount, block, granted, having, id, maybe, rowsOf, words, yes } from './answers.ts'
+import { amount, block, granted, having, id, ifReadable, maybe, rowsOf, words, yes } from './answers.ts'
 import { isWithinTwoYears } from './periods.ts'
 import {
   absent,
@@ -47,9 +47,9 @@ export const reportPaging = { page: wholeNumber(10_000), page_size: pageSize }
 /** One page of a list; a site may leave out which one it is, and how many rows there are. */
 export const counted = {
   /** All that match, not only those of this page. */
-  total: maybe(amount),
-  page: maybe(amount),
-  pageSize: maybe(amount),
+  total: ifReadable(amount),
+  page: ifReadable(amount),
+  pageSize: ifReadable(amount),
   /** There are as many as were asked for, so more may follow. */
   full: maybe(granted),
 }

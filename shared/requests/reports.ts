@@ -1,4 +1,4 @@
-import { anything, block, each, figure, having, id, marked, maybe, rowsOf, words } from './answers.ts'
+import { anything, block, each, figure, having, id, ifReadable, marked, maybe, rowsOf, words } from './answers.ts'
 import { counted, inPeriod, name, noDates, paged, reportPaging } from './common.ts'
 import { absent, either, isoDate, type Members, type Of, oneOf, optional, record, type Shape } from './shapes.ts'
 
@@ -22,7 +22,7 @@ const window: Shape<ReportWindow> = {
 }
 
 /** `untimedInvoices`: how many had no time of their own. */
-const common = { currency: words, window: maybe(window), untimedInvoices: figure }
+const common = { currency: words, window: ifReadable(window), untimedInvoices: figure }
 
 const productsSold = paged(
   'rows',
