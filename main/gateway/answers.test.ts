@@ -39,7 +39,6 @@ it.each<[string, GetEndpoint, unknown, unknown]>([
     page(null, { ...customer, name: ['private'] }, customer, { ...customer, balance: 'private' }, { name: 'private' }),
     page(customer),
   ],
-  ['with the last row spoiled', 'contact_list', page(null), page()],
   ['with nothing that can be read', 'contact_list', page(null, { private: 1 }), sentence],
   ['whose rows are no list', 'contact_list', { ...page(), records: { private: 1 } }, sentence],
   ['that is a page of the site', 'contact_list', '<html>private</html>', sentence],
@@ -123,6 +122,16 @@ it.each<[string, GetEndpoint, unknown, unknown]>([
   const logged = JSON.stringify(log.mock.calls)
   expect(logged).not.toContain('private')
   if (read === sentence || JSON.stringify(answer).includes('private')) expect(logged).toContain('rule')
+})
+
+it.each([
+  ['a last page', 2, 'an empty one'],
+  ['a list', 1, sentence],
+])('reads %s whose only row is spoiled (page %i): %s', (_, number, read) => {
+  const request = { method: 'GET', path: desktopApiPath('contact_list'), params: { page: number } } as const
+  const ask = () => readAnswer(request, page(null), () => {})
+  if (read === sentence) expect(ask).toThrow(sentence)
+  else expect(ask()).toEqual({ ...page(), currency: '' })
 })
 
 it('reads a dashboard that can be stored, whatever has no value in it', () => {

@@ -184,8 +184,9 @@ export const each = <T>(one: Shape<T>): Shape<T[]> =>
 export const rowsOf = <T>(one: Shape<T>): Shape<T[]> => ({
   read(value, reading) {
     const { rows, faults } = readRows(one, value, reading)
-    // Several, and none that could be read: to show an empty list would be a lie.
-    if (rows.length === 0 && faults.length > 1) throw faults[0]
+    // None that could be read: to show an empty list would be a lie. Only a last page may well have a single row.
+    const mayBeLast = Number(reading?.asked.page) > 1
+    if (rows.length === 0 && faults.length > (mayBeLast ? 1 : 0)) throw faults[0]
     return rows
   },
 })
