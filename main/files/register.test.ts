@@ -61,6 +61,7 @@ beforeEach(() => {
     },
     upToDateSession: async () => session,
     expireRefused: async () => {},
+    isJustGiven: () => false,
   }
   const scripted = scriptedRequests()
   ask = scripted.ask
@@ -203,6 +204,12 @@ it('asks once more when its credential was replaced meanwhile', async () => {
   }
   await expect(ask('filesList')).rejects.toThrow('Please sign in again.')
   expect(sent).toHaveLength(3)
+  // Nobody has said that the new one is no good either.
+  meanwhile = () => {
+    session = session === siteSession ? renewed : siteSession
+    throw new SessionExpiredError(new Error('returned 401'))
+  }
+  await expect(ask('filesList')).rejects.toThrow('returned 401')
 })
 
 it.each([

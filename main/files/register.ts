@@ -68,7 +68,9 @@ export const registerFilesIpc = (
       if (failure.otherwise && broker.isJustGiven(session)) throw failure.otherwise
       const successor = await successorOf(session)
       if (!successor) throw failure
-      return work(successor)
+      return work(successor).catch((again: unknown) => {
+        throw again instanceof SessionExpiredError && again.otherwise ? again.otherwise : again
+      })
     }
   }
   const assertStillActive = (session: DesktopSession, action: string): void => {
