@@ -67,6 +67,15 @@ describe('what is allowed', () => {
 })
 
 describe('the question to the person', () => {
+  it('is told at once to a page that comes later, however long the helper takes', async () => {
+    await allowFirefox()
+    control.request('desktop_screenshot')
+    const { id } = await question()
+    await control.clock.pass(40_000)
+    vi.spyOn(control.helper, 'run').mockReturnValue(new Promise(() => undefined))
+    expect(await control.service.status()).toMatchObject({ consent: { id } })
+  })
+
   it('is spared for a chat that was allowed, and asked again once it was refused', async () => {
     await allowFirefox()
     const read = () => done('desktop_read', { app: 'firefox' })

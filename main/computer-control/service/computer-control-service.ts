@@ -150,7 +150,8 @@ export class ComputerControlService {
     const { helper, policy } = this.deps
     // Whoever has computer control off shall not pay for it: every page asks this when it comes.
     if ((await policy.load()).mode === 'off') helper.rest()
-    else await this.probe.refresh()
+    // Before a question was asked the helper has told what it can do. Whoever is to answer doesn't wait for it again.
+    else if (!this.consent.request) await this.probe.refresh()
     return this.snapshot()
   }
 
