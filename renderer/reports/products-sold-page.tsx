@@ -91,7 +91,7 @@ export const ProductsSoldReportPage = () => {
       tools={
         <>
           {controls}
-          <ExportButton state={exporting} disabled={!answer?.total} onClick={start} />
+          <ExportButton state={exporting} disabled={!answer || answer.total === 0} onClick={start} />
         </>
       }
       columns={columns}

@@ -101,6 +101,7 @@ it('exports the whole report as it was at the click', async () => {
 
 it.each<[string, (report: ProductsSoldReport) => object]>([
   ['another total', ({ page = 0 }) => ({ total: 230 + page })],
+  ['no total', () => ({ total: undefined })],
   ['a row twice', ({ rows, page }) => (page === 2 ? { rows: [sold(0), ...rows.slice(1)] } : {})],
   ['a short page', ({ rows, page }) => (page === 3 ? { rows: rows.slice(1) } : {})],
   ['another page', () => ({ page: 1 })],
