@@ -107,6 +107,16 @@ it('reads on past full pages when nobody has counted the records', async () => {
   expect(next).toHaveProperty('disabled', true)
 })
 
+it('reads on past a page that holds nothing to be shown', async () => {
+  answers(21, 20)
+  api.mockResolvedValueOnce({ records: [], full: true, total: 21 })
+  show(<Endless />)
+  await screen.findByRole('table')
+  act(() => void seeEnd())
+  await screen.findByRole('row', { name: 'Open 21' })
+  expect(screen.queryByText('No lamps')).toBeNull()
+})
+
 it('ends a list whose server gives the same page again and again', async () => {
   api.mockReset().mockResolvedValue({ records: [record('1')], full: true })
   show(<Endless />)

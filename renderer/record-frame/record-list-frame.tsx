@@ -115,12 +115,13 @@ const resultOf = ({ total, count, loading, error }: Records<Listed, unknown>): s
   loading || error ? '' : `${total === 0 ? 'No' : count} ${total === 1 ? 'result' : 'results'}`
 
 const Body = <Row extends Listed>({ title, label = title, table, records, texts }: RecordListFrameProps<Row>) => {
-  const { rows, loading, error, retry } = records
+  const { rows, loading, error, retry, next } = records
   if (loading) return <RecordListLoading title={texts.loading} />
   if (error) {
     return <RecordListFailure error={error} retry={retry} />
   }
-  if (rows.length === 0) {
+  // A page may hold nothing that can be shown, and the next one something.
+  if (rows.length === 0 && !next?.hasNextPage) {
     return <RecordListState icon={texts.emptyIcon ?? Inbox} title={texts.emptyTitle} description={texts.emptyText} />
   }
   return (
