@@ -85,6 +85,12 @@ it.each([
   await press(page, 'ArrowLeft', 'ArrowLeft', 'Backspace', 'Control+s')
   await shows(page, 'Choose a date.')
   await page.keyboard.type(day.slice(5, 7))
+  await until('the day once more', () => page.evaluate(() => !document.body.textContent.includes('Choose a date.')))
+  await press(page, 'ArrowLeft', 'ArrowLeft', 'Backspace')
+  await control(page, 'Invoice notes').click()
+  await shows(page, 'Choose a date.')
+  await (await date.waitHandle()).focus()
+  await page.keyboard.type(day.replace(/(....)-(..)-(..)/, '$2$3$1'))
 
   const estimated = await estimate(page)
   await button(page, 'Save to drafts').click()

@@ -19,7 +19,8 @@ const setLimits = (field: HTMLInputElement | null, limits: { min?: string; max?:
 }
 
 /**
- * A day as "yyyy-MM-dd", or empty. What is half typed stays in the field and is dropped when it is left.
+ * A day as "yyyy-MM-dd", or empty. What is half typed stays in the field and is dropped when it is left: a form then has
+ * no day, since nobody wants the one that was being changed, and a filter the last one.
  *
  * On the way to December the field holds a day in January. Where each day is asked of a server, `rested` tells a typed
  * one only when typing has rested or the field is left; a picked one is told at once.
@@ -66,6 +67,8 @@ export const DateField = ({
   }, [min, max])
   useEffect(() => () => window.clearTimeout(timer.current), [])
 
+  /** A field that always has a day, or filters by it, goes on with the last one. */
+  const keepsDay = required || rested
   /** The browser tells no change when the last part of a day is taken away. */
   const isEmptied = (field: HTMLInputElement) => value !== '' && field.value === '' && !isHalfTyped(field)
   const settle = (field: HTMLInputElement) => {
@@ -104,7 +107,7 @@ export const DateField = ({
               typed.current = true
               // Saved from here, the form would send the day that was there before.
               const saves = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 's'
-              if (saves && !required && isHalfTyped(event.currentTarget)) tell.current('')
+              if (saves && !keepsDay && isHalfTyped(event.currentTarget)) tell.current('')
               keepSelectAll(event)
             }}
             onKeyUp={({ currentTarget }) => {
@@ -115,7 +118,9 @@ export const DateField = ({
               inUse.current = false
               setLimits(currentTarget, { min, max })
               if (timer.current !== undefined || isEmptied(currentTarget)) settle(currentTarget)
-              if (isHalfTyped(currentTarget) || (required && currentTarget.value === '')) currentTarget.value = value
+              const isHalf = isHalfTyped(currentTarget)
+              if (isHalf && !keepsDay) tell.current('')
+              if (isHalf || (required && currentTarget.value === '')) currentTarget.value = keepsDay ? value : ''
             }}
           />
           <Calendar />
