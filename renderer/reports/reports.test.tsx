@@ -42,7 +42,7 @@ const productsSold = ({ page, page_size, shift }: Params) => {
       ? { mode: 'shift', shift: 'Night', start: '2025-02-28 22:00', end: '2025-03-01 06:00' }
       : { mode: 'range', from: month.from, to: month.to },
   }
-  return { ...report, ...(size === 100 && spoil(report)) }
+  return { ...report, ...spoil(report) }
 }
 
 beforeEach(() => {
