@@ -15,6 +15,7 @@ export const CustomerCard = ({
   customers,
   search,
   waiting,
+  namesOnly,
   onSearch,
   onChange,
 }: {
@@ -24,6 +25,8 @@ export const CustomerCard = ({
   search: string
   /** The customers still belong to an earlier search. */
   waiting: boolean
+  /** Nothing is known of their addresses and numbers, which isn't to say that they have none. */
+  namesOnly: boolean
   onSearch: (text: string) => void
   onChange: (customer: InvoiceCustomer | null) => void
 }) => {
@@ -82,14 +85,18 @@ export const CustomerCard = ({
               <small>{customer.name}</small>
             </span>
           </span>
-          <span className={styles.fact}>
-            <Mail />
-            {customer.email_id || 'No email address'}
-          </span>
-          <span className={styles.fact}>
-            <Phone />
-            {customer.mobile_no || 'No phone number'}
-          </span>
+          {!namesOnly && (
+            <>
+              <span className={styles.fact}>
+                <Mail />
+                {customer.email_id || 'No email address'}
+              </span>
+              <span className={styles.fact}>
+                <Phone />
+                {customer.mobile_no || 'No phone number'}
+              </span>
+            </>
+          )}
         </div>
       )}
     </ComposerSection>

@@ -444,6 +444,8 @@ it('waits for a permitted location at the POS, and never chooses another by itse
   await user.click(location)
   await user.click(await screen.findByRole('option', { name: 'Harbour · #8' }))
   await pick('Select customer', /Delmar/)
+  // The POS offers customers by name alone.
+  expect(screen.queryByText(/^No (email|phone)/)).toBeNull()
   await pick('Add a product', /Oak desk/)
   await maySave('Save to drafts')
   expect(screen.queryByText(lost)).toBeNull()

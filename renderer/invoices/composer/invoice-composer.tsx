@@ -292,6 +292,7 @@ export const SalesInvoiceComposer = ({
           customers={options?.customers ?? []}
           search={customerSearch}
           waiting={!isCurrent || request.customerQuery !== customerQuery}
+          namesOnly={isPlain && isNew}
           onSearch={setCustomerSearch}
           onChange={customer => setForm(now => ({ ...now, customer }))}
         />
