@@ -32,7 +32,12 @@ export const businessPagesQuery = <E extends GetEndpoint>(
     readBusiness(endpoint, { ...params, page, page_size } as Asks<E>),
 })
 
-const UNCONFIRMED = 'Orvanta could not confirm this change. Check your connection, then try again.'
+/** A change that went out without an answer: it may have been made or not. */
+export class UnconfirmedChange extends KnownFailure {
+  constructor(cause: unknown) {
+    super('unavailable', 'Orvanta could not confirm this change. Check your connection, then try again.', { cause })
+  }
+}
 
 /** Waits for a change. Without an answer nobody knows whether it was made, and the failure speaks of reading. */
 export const confirmed = async <T>(change: Promise<T>): Promise<T> => {
@@ -40,7 +45,7 @@ export const confirmed = async <T>(change: Promise<T>): Promise<T> => {
     return await change
   } catch (failure) {
     if (failureKind(failure) !== 'unavailable') throw failure
-    throw new KnownFailure('unavailable', UNCONFIRMED, { cause: failure })
+    throw new UnconfirmedChange(failure)
   }
 }
 

@@ -1,5 +1,6 @@
-import { failureKind, messageOf, useOneRun } from '../kit/index.ts'
+import { messageOf, useOneRun } from '../kit/index.ts'
 import { useAppStore } from './app-store.ts'
+import { UnconfirmedChange } from './business-request.ts'
 import { navigate } from './hash-router.tsx'
 import { isSameAccount } from './same-account.ts'
 
@@ -26,8 +27,8 @@ export const useSaving = (record: string, fallback: string) => {
         if (isShown()) navigate(path)
       } catch (failure) {
         if (author && !isShown()) {
-          // Without an answer nobody knows.
-          const outcome = failureKind(failure) === 'unavailable' ? 'may not have been saved' : 'was not saved'
+          // Where already a question before it failed, nothing went out.
+          const outcome = failure instanceof UnconfirmedChange ? 'may not have been saved' : 'was not saved'
           const message = `${record} ${outcome}. ${messageOf(failure, fallback)}`
           useAppStore.getState().tellFailedSave({ author, message })
         }
