@@ -10,25 +10,26 @@ import { vynSession } from './sessions.fixture.ts'
 beforeEach(() => useAppStore.setState(useAppStore.getInitialState(), true))
 afterEach(cleanup)
 
-const lost = 'Check your connection.'
+const read = () => readBusiness('product_options', {})
+const write = () => writeBusiness('create_product_brand', { name: 'Halvik' })
+const unconfirmed = 'Orvanta could not confirm this change. Check your connection, then try again.'
+
 it.each([
-  ['before anything went out', () => readBusiness('product_options', {}), `The lamp was not saved. ${lost}`],
-  [
-    'without an answer',
-    () => writeBusiness('create_product_brand', { name: 'Halvik' }),
-    `The lamp may not have been saved. Orvanta could not confirm this change. ${lost.slice(0, -1)}, then try again.`,
-  ],
-])('tells whoever has left the page how a save ended that failed %s', async (_, ask, told) => {
+  ['before anything went out', [read], 'The lamp was not saved. No network.'],
+  ['without an answer', [write], `The lamp may not have been saved. ${unconfirmed}`],
+  ['before it went out again', [write, read], 'The lamp may not have been saved. No network.'],
+])('tells whoever has left the page how a save ended that failed %s', async (_, tries, told) => {
   const { bridge } = scriptBridge()
-  bridge.api.mockRejectedValue(new KnownFailure('unavailable', lost))
+  bridge.api.mockRejectedValue(new KnownFailure('unavailable', 'No network.'))
   act(() => useAppStore.getState().setSession(vynSession()))
   const { result, unmount } = renderHook(() => useSaving('The lamp', 'It failed.'))
-  await act(async () => {
-    result.current.save(async () => {
-      await ask()
-      return '/'
+  for (const [index, ask] of tries.entries())
+    await act(async () => {
+      result.current.save(async () => {
+        await ask()
+        return '/'
+      })
+      if (index === tries.length - 1) unmount()
     })
-    unmount()
-  })
   expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toEqual([told])
 })

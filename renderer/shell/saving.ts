@@ -1,4 +1,5 @@
-import { messageOf, useOneRun } from '../kit/index.ts'
+import { useRef } from 'react'
+import { failureKind, messageOf, useOneRun } from '../kit/index.ts'
 import { useAppStore } from './app-store.ts'
 import { UnconfirmedChange } from './business-request.ts'
 import { navigate } from './hash-router.tsx'
@@ -10,6 +11,8 @@ import { isSameAccount } from './same-account.ts'
  */
 export const useSaving = (record: string, fallback: string) => {
   const { run, isShown, ...state } = useOneRun(fallback)
+  /** This try or an earlier one got no answer. What fails before it is sent leaves that open. */
+  const isUnconfirmed = useRef(false)
 
   /**
    * `write` gives the path of what it has saved. After every wait it asks `mayGoOn`, which fails once somebody else is
@@ -26,9 +29,10 @@ export const useSaving = (record: string, fallback: string) => {
         const path = await write(mayGoOn)
         if (isShown()) navigate(path)
       } catch (failure) {
+        if (failure instanceof UnconfirmedChange) isUnconfirmed.current = true
         if (author && !isShown()) {
-          // Where already a question before it failed, nothing went out.
-          const outcome = failure instanceof UnconfirmedChange ? 'may not have been saved' : 'was not saved'
+          const isOpen = isUnconfirmed.current && failureKind(failure) === 'unavailable'
+          const outcome = isOpen ? 'may not have been saved' : 'was not saved'
           const message = `${record} ${outcome}. ${messageOf(failure, fallback)}`
           useAppStore.getState().tellFailedSave({ author, message })
         }
