@@ -122,6 +122,8 @@ it.each<[string, GetEndpoint, unknown, unknown]>([
   const logged = JSON.stringify(log.mock.calls)
   expect(logged).not.toContain('private')
   if (read === sentence || JSON.stringify(answer).includes('private')) expect(logged).toContain('rule')
+  // Every workspace has entries that only it shows.
+  if (JSON.stringify(answer).includes('journal')) expect(log).not.toHaveBeenCalled()
 })
 
 it.each([

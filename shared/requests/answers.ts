@@ -168,8 +168,10 @@ const readRows = <T>(one: Shape<T>, value: unknown, reading?: Reading) => {
     } catch (failure) {
       const fault = Misfit.in(String(place), failure)
       if (!(fault instanceof Misfit)) throw fault
-      if (!fault.isOfNewKind) faults.push(fault)
-      reading?.leftOut.push(fault.message)
+      if (!fault.isOfNewKind) {
+        faults.push(fault)
+        reading?.leftOut.push(fault.message)
+      }
       return []
     }
   })

@@ -15,7 +15,7 @@ import {
 export interface Reading {
   /** What the request named. */
   readonly asked: Readonly<Record<string, unknown>>
-  /** The rules that kept rows out. */
+  /** The rules that kept rows out. A row of a kind that has no page here breaks none. */
   readonly leftOut: string[]
 }
 
