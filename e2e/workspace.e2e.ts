@@ -131,6 +131,18 @@ it('cuts no title in a zoomed window, and a long name before what stands beside 
   expect(await title.evaluate(one => [one.textContent, one.scrollWidth - one.clientWidth])).toEqual(['New Expense', 0])
 })
 
+it.each([
+  ['a record', '/contacts/customers', 'View customer', 'Open full page'],
+  ['a sheet', '/inventory/products', 'Options for', 'View product'],
+])('keeps %s open that was opened by a double click', async (_, path, name, within) => {
+  const { page } = await launchSignedIn(services, { workspace: 'acme' })
+  await go(page, path)
+  const opener = await page.locator(`main [aria-label^="${name}"]`).waitHandle()
+  // Not on a link, which a row may have in its middle.
+  await opener.click({ count: 2, delay: 60, offset: { x: 8, y: 8 } })
+  await button(page, within).click()
+})
+
 it('lets clicks through to the page while a layer is closing', async () => {
   const application = await launchSignedIn(services)
   const { page } = application

@@ -95,8 +95,9 @@ export const DetailFrame = ({
     if (!locked) onClose()
   }
   useDrawerKeys(panel, !fullPage, close)
-  const beside = ({ target, currentTarget }: MouseEvent) => {
-    if (!fullPage && target === currentTarget) close()
+  const beside = ({ target, currentTarget, detail }: MouseEvent) => {
+    // The second press of a double click is that of somebody who opened the record by the first.
+    if (!fullPage && target === currentTarget && detail < 2) close()
   }
 
   return (
