@@ -4,6 +4,7 @@ import { KnownFailure } from '../../shared/failures.ts'
 import { useAppStore } from './app-store.ts'
 import { scriptBridge } from './bridge.fixture.ts'
 import { readBusiness, writeBusiness } from './business-request.ts'
+import { navigate, pathname } from './hash-router.tsx'
 import { useSaving } from './saving.ts'
 import { vynSession } from './sessions.fixture.ts'
 
@@ -32,4 +33,20 @@ it.each([
       if (index === tries.length - 1) unmount()
     })
   expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toEqual([told])
+})
+
+it('moves nobody who has left, though the next page is still to be drawn', async () => {
+  act(() => useAppStore.getState().setSession(vynSession()))
+  navigate('/sales/new')
+  const { result } = renderHook(() => useSaving('The lamp', 'It failed.'))
+  const outcomes = [async () => '/sales/7', () => Promise.reject(new Error('No.'))]
+  for (const outcome of outcomes) {
+    navigate('/sales/new')
+    await act(async () => {
+      result.current.save(outcome)
+      navigate('/expenses')
+    })
+    expect(pathname()).toBe('/expenses')
+  }
+  expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toEqual(['The lamp was not saved. No.'])
 })

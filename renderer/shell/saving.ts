@@ -2,7 +2,7 @@ import { useRef } from 'react'
 import { failureKind, messageOf, useOneRun } from '../kit/index.ts'
 import { useAppStore } from './app-store.ts'
 import { UnconfirmedChange } from './business-request.ts'
-import { navigate } from './hash-router.tsx'
+import { navigate, pathname } from './hash-router.tsx'
 import { isSameAccount } from './same-account.ts'
 
 /**
@@ -20,6 +20,9 @@ export const useSaving = (record: string, fallback: string) => {
    */
   const save = (write: (mayGoOn: () => void) => Promise<string>): void => {
     const { session: author } = useAppStore.getState()
+    const page = pathname()
+    // A page that was left stays until the next one can be drawn.
+    const isOpen = () => isShown() && pathname() === page
     const mayGoOn = () => {
       const { session } = useAppStore.getState()
       if (author && !(session && isSameAccount(author, session))) throw new Error('Your Orvanta session has changed.')
@@ -27,12 +30,12 @@ export const useSaving = (record: string, fallback: string) => {
     void run(async () => {
       try {
         const path = await write(mayGoOn)
-        if (isShown()) navigate(path)
+        if (isOpen()) navigate(path)
       } catch (failure) {
         if (failure instanceof UnconfirmedChange) isUnconfirmed.current = true
-        if (author && !isShown()) {
-          const isOpen = isUnconfirmed.current && failureKind(failure) === 'unavailable'
-          const outcome = isOpen ? 'may not have been saved' : 'was not saved'
+        if (author && !isOpen()) {
+          const isDoubtful = isUnconfirmed.current && failureKind(failure) === 'unavailable'
+          const outcome = isDoubtful ? 'may not have been saved' : 'was not saved'
           const message = `${record} ${outcome}. ${messageOf(failure, fallback)}`
           useAppStore.getState().tellFailedSave({ author, message })
         }
