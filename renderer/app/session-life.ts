@@ -18,8 +18,11 @@ import {
 
 type SessionBridge = OrvantaBridge['session']
 
-/** The same account with the same rights goes on as if nothing had happened; anybody else finds nothing of it. */
-const renew = (renewed: RendererSession) => {
+/**
+ * The same account with the same rights goes on as if nothing had happened; anybody else finds nothing of it. Returns the
+ * end of what it still waits for.
+ */
+const renew = (renewed: RendererSession): (() => void) => {
   const store = useAppStore.getState()
   const session = withHeldAssistant(store.session, renewed)
   const otherAccount = store.session !== null && vynAiAccountScope(store.session) !== vynAiAccountScope(session)
@@ -29,8 +32,9 @@ const renew = (renewed: RendererSession) => {
   if (!keeps) emptyQueryCache()
   store.setSession(session)
   // What is on screen stays there, and is read again behind it.
-  if (keeps) readScreenWhenConnected(queryClient)
-  else store.setConnection('connecting')
+  if (keeps) return readScreenWhenConnected(queryClient)
+  store.setConnection('connecting')
+  return () => undefined
 }
 
 const leave = (connection: 'offline' | 'expired') => {
@@ -56,7 +60,12 @@ export const useSessionSource = (bridge: SessionBridge, restore = bridge.restore
 
   useLayoutEffect(() => {
     let mounted = true
-    const stops = [bridge.onUpdated(renew), bridge.onExpired(() => leave('expired'))]
+    let stopReading: () => void = () => undefined
+    const renewed = (session: RendererSession) => {
+      stopReading()
+      stopReading = renew(session)
+    }
+    const stops = [bridge.onUpdated(renewed), bridge.onExpired(() => leave('expired')), () => stopReading()]
     restored.current ??= restore()
     const answer = restored.current.catch((reason: Error) => {
       if (mounted) setUnrestored(reason.message)

@@ -62,11 +62,12 @@ const CONNECTION_PATIENCE_MS = 3_000
 
 /**
  * Reads the screen anew for a renewed session: together with its new live connection, which has it read in any case,
- * since nobody told what changed before it was there. Once it has, nothing is stale any more.
+ * since nobody told what changed before it was there. Once it has, nothing is stale any more. Returns its end.
  */
-export const readScreenWhenConnected = (client: QueryClient): void => {
+export const readScreenWhenConnected = (client: QueryClient): (() => void) => {
   void client.invalidateQueries({ refetchType: 'none' })
-  window.setTimeout(() => readStale(client), CONNECTION_PATIENCE_MS)
+  const timer = window.setTimeout(() => readStale(client), CONNECTION_PATIENCE_MS)
+  return () => window.clearTimeout(timer)
 }
 
 /** Reads what became stale while the window couldn't be seen, as soon as it can. Returns its end. */
