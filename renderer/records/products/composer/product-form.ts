@@ -13,7 +13,7 @@ import {
   unitFields,
 } from '../../../../shared/requests/products.ts'
 import { fits } from '../../../../shared/requests/shapes.ts'
-import { haveSameCurrency } from '../../../shell/index.ts'
+import { type EnteredAside, exchangeEntered, haveSameCurrency } from '../../../shell/index.ts'
 import {
   type Amount,
   mayCreateProducts,
@@ -49,8 +49,8 @@ type Prices = Pick<ProductFormState, 'sellingPrice' | 'buyingPrice'>
 export interface ProductDraft {
   form: ProductFormState
   changed: ReadonlySet<ProductField>
-  /** Prices that were entered in other currencies, each with a company that has it. */
-  pricesAside?: readonly { company: string; prices: Prices }[]
+  /** Those that were entered in other currencies. */
+  pricesAside?: EnteredAside<Prices>
   /** Prices were put aside and none has come in their place, and nobody has taken note of it. */
   pricesDropped?: boolean
 }
@@ -141,17 +141,17 @@ const hasPrice = ({ sellingPrice, buyingPrice }: Prices): boolean => sellingPric
 
 /** Prices are no good in another currency: they go, and those that were entered in this one before come back. */
 const exchangePrices = (draft: ProductDraft, before: string, companies: Companies): ProductDraft => {
-  const { form, pricesAside = [] } = draft
+  const { form } = draft
   const { company, sellingPrice, buyingPrice } = form
   if (haveSameCurrency(companies, before, company)) return draft
-  const isBack = (one: { company: string }) => haveSameCurrency(companies, one.company, company)
-  const prices = pricesAside.find(isBack)?.prices ?? { sellingPrice: '', buyingPrice: '' }
-  const aside = [...pricesAside.filter(one => !isBack(one)), { company: before, prices: { sellingPrice, buyingPrice } }]
+  const held = { company: before, entered: { sellingPrice, buyingPrice } }
+  const { back, aside } = exchangeEntered<Prices>(companies, draft.pricesAside ?? [], held, company)
+  const prices = back ?? { sellingPrice: '', buyingPrice: '' }
   return {
     ...draft,
     form: { ...form, ...prices },
     pricesAside: aside,
-    pricesDropped: !hasPrice(prices) && aside.some(one => hasPrice(one.prices)),
+    pricesDropped: !hasPrice(prices) && aside.some(({ entered }) => hasPrice(entered)),
   }
 }
 
