@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import {
   chartNumber,
   formatCompactMoney,
+  marginOf,
   paymentProgress,
   progressLabel,
   signedCashflowScale,
@@ -35,6 +36,15 @@ it.each([
   [null, '—'],
 ])('writes the margin %d as %s', (value, text) => {
   expect(signedPercentLabel(value)).toBe(text)
+})
+
+it.each([
+  [-12, 100, -12],
+  [-436, -184, null],
+  [50, -100, null],
+  [0, 0, null],
+])('a profit of %d from a revenue of %d is a margin of %d', (profit, revenue, percent) => {
+  expect(marginOf(profit, revenue)).toBe(percent)
 })
 
 it.each([

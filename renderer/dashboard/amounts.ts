@@ -18,8 +18,12 @@ export const chartNumber = (value: number): string =>
 
 export const standardNumber = (value: unknown): string => formatQuantity(value)
 
-export const percent = (part: number, whole: number): number | null =>
+const percent = (part: number, whole: number): number | null =>
   Number.isFinite(part) && Number.isFinite(whole) && whole !== 0 ? (part / whole) * 100 : null
+
+/** Returns can outweigh the sales. Over a revenue below 0 a loss would read as a high margin. */
+export const marginOf = (profit: number, revenue: number): number | null =>
+  revenue > 0 ? percent(profit, revenue) : null
 
 export const signedPercentLabel = (value: number | null): string =>
   value === null ? '—' : `${value < 0 ? '-' : ''}${Math.abs(value).toFixed(1)}%`

@@ -11,7 +11,7 @@ import {
   releasePurchaseAccess,
   releaseSalesAccess,
 } from '../shell/index.ts'
-import { formatCompactMoney, percent } from './amounts.ts'
+import { formatCompactMoney, marginOf } from './amounts.ts'
 import { CashflowPanel, type CashflowView } from './cashflow-panel.tsx'
 import styles from './dashboard.module.css'
 import { ExpenseDistributionPanel } from './expense-distribution.tsx'
@@ -169,14 +169,14 @@ export const DashboardLayout = ({
             />
             <MarginDial
               label="GROSS PROFIT MARGIN"
-              value={areas.grossProfit === 'measured' ? percent(profit.grossProfit, profit.revenue) : null}
+              value={areas.grossProfit === 'measured' ? marginOf(profit.grossProfit, profit.revenue) : null}
               hint="The profit you make on each unit of sales before expenses."
             />
             <MarginDial
               label="NET PROFIT MARGIN"
               value={
                 areas.netProfit === 'measured' && areas.revenue === 'measured'
-                  ? percent(profit.netProfit, profit.revenue)
+                  ? marginOf(profit.netProfit, profit.revenue)
                   : null
               }
               hint="How well the business turns revenue into profit overall."
