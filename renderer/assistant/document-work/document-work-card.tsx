@@ -20,6 +20,8 @@ const documentWorkLabels: Record<VynAiDocumentWork['state'], string> = {
   stale: 'Needs a fresh review',
 }
 
+const comeIntoView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: 'nearest' })
+
 /** Business documents that the assistant has prepared: how they stand, where they are, and what is to be changed. */
 export const VynAiDocumentWorkCard = ({
   work,
@@ -85,9 +87,9 @@ export const VynAiDocumentWorkCard = ({
       {isCompleted && can_give_feedback && !feedback.isAccepted && <FeedbackForm feedback={feedback} />}
       {feedback.isAccepted && <p role="status">Feedback sent. Vyn AI will review the requested changes.</p>}
       {[feedback.failure, failure].filter(Boolean).map(sentence => (
-        <Notice key={sentence} tone="danger">
-          {sentence}
-        </Notice>
+        <div key={sentence} ref={comeIntoView}>
+          <Notice tone="danger">{sentence}</Notice>
+        </div>
       ))}
     </section>
   )

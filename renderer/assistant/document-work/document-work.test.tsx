@@ -75,6 +75,10 @@ it('sends feedback once, however uncertain its delivery', async () => {
 })
 
 it('names what can’t be sent and leaves it to be corrected', async () => {
+  const shown: (string | null)[] = []
+  Element.prototype.scrollIntoView = function () {
+    shown.push(this.textContent)
+  }
   const { user, press, field, sent } = await open()
   await press('Give feedback')
   await user.type(field(), ' ')
@@ -82,6 +86,8 @@ it('names what can’t be sent and leaves it to be corrected', async () => {
   await user.type(field(), 'Pasted\u0007')
   await press('Send feedback')
   expect((await screen.findByRole('alert')).textContent).toBe('Enter feedback of up to 8,000 characters.')
+  // It stands below the form, where the transcript may end.
+  expect(shown.at(-1)).toBe('Enter feedback of up to 8,000 characters.')
   expect([sent(), field().readOnly]).toEqual([[], false])
   await user.type(field(), '{Backspace}')
   await press('Send feedback')
