@@ -55,6 +55,14 @@ it.each(offered.map(({ prompt }) => prompt))('brings what it offers to an end: �
   expect(reply.body).not.toMatch(/can’t|couldn’t|found no|everything already|owes us nothing/)
 })
 
+it.each([
+  ['How much cash do we have?', /^We have \*\*AED /],
+  ['How many milk pans do we have?', /\*\* in stock/],
+])('tells money from goods: “%s”', async (question, answer) => {
+  const desk = await Desk.atPos(services)
+  expect((await desk.ask(question)).body).toMatch(answer)
+})
+
 it('takes a send once, however often it comes', async () => {
   const desk = await Desk.atPos(services)
   const key = randomUUID()

@@ -7,7 +7,9 @@ import type { Skill, Task } from '../skill.ts'
 import { count, plain, table } from '../writing.ts'
 
 const SHOWN = 12
-const HOW_MANY = /\bhow (?:many|much)\s+(.+?)\s+(?:do we have|(?:are|is) (?:there|left|in stock)|in stock)\b/i
+/** Money is asked for in the same words, and is no product. */
+const HOW_MANY =
+  /\bhow (?:many|much)\s+(?!(?:cash|money)\b)(.+?)\s+(?:do we have|(?:are|is) (?:there|left|in stock)|in stock)\b/i
 
 /** What is where, of the products that are asked about. */
 const levels = ({ book }: Task, phrase: string, { company, scope }: Inquiry): string | null => {
