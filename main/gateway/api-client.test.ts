@@ -151,7 +151,11 @@ describe('a request to a workspace', () => {
   ])('keeps an answer and a failure from whoever is signed in after %s', async (_name, next) => {
     for (const answer of [{ body: 1 }, { status: 500 }]) {
       const { client } = setUp([answer], {}, client => client.configure(next))
-      await expect(client.request(request)).rejects.toThrow('Your Orvanta session changed. Try the operation again.')
+      // The screens must not take it for a change that wasn't made.
+      await expect(client.request(request)).rejects.toMatchObject({
+        message: 'Your Orvanta session changed. Try the operation again.',
+        kind: 'unavailable',
+      })
     }
   })
 

@@ -1,5 +1,6 @@
 import { fields } from '../../shared/checks.ts'
 import type { DocumentPdfOptions } from '../../shared/document-pdf.ts'
+import { KnownFailure } from '../../shared/failures.ts'
 import type { VynShift } from '../../shared/shifts.ts'
 import type { PdfMethod } from '../core/index.ts'
 import { type DesktopSession, hasSameOutputIdentity, requestScope, SessionExpiredError } from '../identity/index.ts'
@@ -60,8 +61,10 @@ export class ApiClient {
       session && session.backend !== 'vyn' ? new ErpNextSite(this.services.http, this.services.log, session) : null
   }
 
+  /** What has left by then may have been done: its answer is kept back. */
   assertSession(expected: DesktopSession): void {
-    if (!sameScope(this.session, expected)) throw new Error('Your Orvanta session changed. Try the operation again.')
+    if (!sameScope(this.session, expected))
+      throw new KnownFailure('unavailable', 'Your Orvanta session changed. Try the operation again.')
   }
 
   async request(request: ApiRequest): Promise<unknown> {

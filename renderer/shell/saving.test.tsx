@@ -50,3 +50,20 @@ it('moves nobody who has left, though the next page is still to be drawn', async
   }
   expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toEqual(['The lamp was not saved. No.'])
 })
+
+it.each([
+  ['that ended meanwhile', null, 'The lamp was not saved. Your Orvanta session had ended.'],
+  ['that goes on', vynSession(), 'The lamp was not saved. You may not do this.'],
+])('gives the reason of a refusal to whoever had a session %s', async (_, next, told) => {
+  act(() => useAppStore.getState().setSession(vynSession()))
+  const { result, unmount } = renderHook(() => useSaving('The lamp', 'It failed.'))
+  await act(async () => {
+    result.current.save(async () => {
+      useAppStore.getState().setSession(next)
+      throw new KnownFailure('refused', 'You may not do this.')
+    })
+    unmount()
+  })
+  act(() => useAppStore.getState().setSession(vynSession()))
+  expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toEqual([told])
+})

@@ -1,9 +1,12 @@
 import { useRef } from 'react'
-import { failureKind, messageOf, useOneRun } from '../kit/index.ts'
+import { failureKind, isRefusal, messageOf, useOneRun } from '../kit/index.ts'
 import { useAppStore } from './app-store.ts'
 import { UnconfirmedChange } from './business-request.ts'
 import { navigate, pathname } from './hash-router.tsx'
 import { isSameAccount } from './same-account.ts'
+
+/** Read by whoever has signed in again: how to go on is no question then. */
+const SESSION_ENDED = 'Your Orvanta session had ended.'
 
 /**
  * Saves the record of a page, once at a time. Whoever has pressed "Save" has saved: the work goes on when the page is
@@ -25,9 +28,13 @@ export const useSaving = (record: string, fallback: string) => {
     const isOpen = () => isShown() && pathname() === page
     const mayGoOn = () => {
       const { session } = useAppStore.getState()
-      if (author && !(session && isSameAccount(author, session))) throw new Error('Your Orvanta session has changed.')
+      if (author && !(session && isSameAccount(author, session))) throw new Error(SESSION_ENDED)
     }
     void run(async () => {
+      let hasEnded = false
+      const stopWatching = useAppStore.subscribe(({ session }) => {
+        hasEnded ||= session === null
+      })
       try {
         const path = await write(mayGoOn)
         if (isOpen()) navigate(path)
@@ -36,10 +43,13 @@ export const useSaving = (record: string, fallback: string) => {
         if (author && !isOpen()) {
           const isDoubtful = isUnconfirmed.current && failureKind(failure) === 'unavailable'
           const outcome = isDoubtful ? 'may not have been saved' : 'was not saved'
-          const message = `${record} ${outcome}. ${messageOf(failure, fallback)}`
+          const reason = hasEnded && isRefusal(failure) ? SESSION_ENDED : messageOf(failure, fallback)
+          const message = `${record} ${outcome}. ${reason}`
           useAppStore.getState().tellFailedSave({ author, message })
         }
         throw failure
+      } finally {
+        stopWatching()
       }
     })
   }
