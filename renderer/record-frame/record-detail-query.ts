@@ -1,6 +1,6 @@
 // A record's details: one cache entry for the panel that shows them and for whatever asks what may be done with them.
 
-import { queryOptions } from '@tanstack/react-query'
+import { CancelledError, queryOptions } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { RecordDomain } from '../../shared/records.ts'
@@ -45,9 +45,13 @@ export const useReadSinceOpened = ({ isSuccess, isFetching, dataUpdatedAt }: Rea
  * which tells nothing of the record: then it is read anew.
  */
 export const readAgain = async <Data>(query: {
-  refetch: () => Promise<{ data?: Data; error: Error | null; isPending: boolean }>
+  refetch: (options: { throwOnError: true }) => Promise<{ data?: Data }>
 }): Promise<Data | undefined> => {
-  const { data, error, isPending } = await query.refetch()
-  if (error) throw error
-  return isPending ? readAgain(query) : data
+  try {
+    // Once the page is left, the result itself tells of no failure.
+    return (await query.refetch({ throwOnError: true })).data
+  } catch (failure) {
+    if (failure instanceof CancelledError) return readAgain(query)
+    throw failure
+  }
 }

@@ -174,6 +174,22 @@ it('saves for someone who goes on at once, also when the session is renewed mean
   expect([sentTo('save_product').length, pathname()]).toEqual([1, '/contacts'])
 })
 
+it('gives up a save when its session has ended, instead of reading for it without end', async () => {
+  const { unmount } = start('MUG/1')
+  await type('Product name *', 'Mug')
+  let reads = 0
+  answers.product_options = () => {
+    if (++reads === 1) act(() => emptyQueryCache(client))
+    // Endless repetitions would leave the test no moment in which to fail.
+    return reads > 9 ? new Promise(() => {}) : Promise.reject(new Error('Nobody is signed in.'))
+  }
+  await press('Update product')
+  unmount()
+  const told = () => useAppStore.getState().failedSaves.map(({ message }) => message)
+  await waitFor(() => expect(told()).toEqual(['Mug was not saved. Nobody is signed in.']))
+  expect(reads).toBe(2)
+})
+
 it.each<[string, string | undefined, () => void, string]>([
   [
     'the right to create is gone',
