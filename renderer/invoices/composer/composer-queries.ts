@@ -37,19 +37,18 @@ export const useInvoiceOptions = (request: OptionsRequest) =>
 
 /**
  * Reads the options past the cache, and past a read that began earlier. Fewer rights drop what is being read: then it is
- * read anew, if the save still `mayGoOn`.
+ * read anew.
  */
 export const useFreshOptions = () => {
   const client = useQueryClient()
-  const read = async (request: OptionsRequest, mayGoOn: () => void): Promise<SalesInvoiceOptions> => {
+  const read = async (request: OptionsRequest): Promise<SalesInvoiceOptions> => {
     const query = optionsQuery(request)
     await client.cancelQueries({ queryKey: query.queryKey, exact: true })
     try {
       return await client.query({ ...query, staleTime: 0 })
     } catch (failure) {
-      if (!(failure instanceof CancelledError)) throw failure
-      mayGoOn()
-      return read(request, mayGoOn)
+      if (failure instanceof CancelledError) return read(request)
+      throw failure
     }
   }
   return read

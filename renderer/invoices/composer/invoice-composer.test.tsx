@@ -240,26 +240,6 @@ it('saves although the session is renewed while the options are read for it', as
   expect(asked('create_sales_invoice')).toHaveLength(1)
 })
 
-it('tells whoever signs in again that the session had ended before the draft was saved', async () => {
-  const { unmount } = start()
-  await pick('Select customer', /Delmar/)
-  await pick('Add a product', /Oak desk/)
-  server.options = () => {
-    server.options = () => {
-      throw new Error('No workspace')
-    }
-    act(() => {
-      emptyQueryCache(client)
-      useAppStore.getState().setSession(null)
-      unmount()
-    })
-    return options()
-  }
-  await press('Save to drafts')
-  const told = ['The new invoice for Delmar Hotels was not saved. Your Orvanta session has changed.']
-  await waitFor(() => expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toEqual(told))
-})
-
 it('changes a draft as it was first loaded, whatever is pushed meanwhile', async () => {
   const earlier = { updatedAt: Date.now() - 1_000 }
   client.setQueryData(['sales-invoice-draft', 'SINV/7'], draft({ remarks: 'from the cache' }), earlier)

@@ -133,7 +133,7 @@ export const SalesInvoiceComposer = ({
         throw failure
       })
     }
-    const fresh = await readFreshOptions(request, mayGoOn)
+    const fresh = await readFreshOptions(request)
     mayGoOn()
     if (!isAnswerTo(fresh, form) || fresh.canCreate !== true) {
       throw new Error('Create permission is no longer available for this company.')
