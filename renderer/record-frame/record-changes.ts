@@ -127,8 +127,12 @@ export const useRecordChanges = (onDone: () => void) => {
     setOperation(name)
     void run(async () => {
       await changeRecord(client, scope, work)
-      // Before the cache forgets it: nothing may read a record again that is gone.
-      flushSync(onDone)
+      // Before the cache forgets it: nothing may read a record again that is gone. What the list had switched off
+      // meanwhile is on again with it, since the focus returns there.
+      flushSync(() => {
+        setOperation(null)
+        onDone()
+      })
       refresh()
     })
   }

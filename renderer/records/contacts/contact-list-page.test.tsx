@@ -184,6 +184,7 @@ it('shows suppliers in the view of their state, and takes an archive change only
   expect(screen.getAllByRole('button', { name: /^Options/ })).toEqual([now])
   screen.getByText('All 4 suppliers loaded')
 
+  now.focus()
   fireEvent.click(now)
   answers.set_contact_archived = () => ({ id: 'Now', archived: false })
   await press('Archive supplier')
@@ -191,6 +192,7 @@ it('shows suppliers in the view of their state, and takes an archive change only
   answers.set_contact_archived = input => ({ id: input.name, archived: input.archived })
   await press('Archive supplier')
   await waitFor(() => expect(options()).toBeNull())
+  await waitFor(() => expect(document.activeElement).toBe(now))
 
   // Another view closes the options; one who may only archive can restore nothing.
   fireEvent.click(now)
