@@ -1,5 +1,12 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
-import type { ButtonHTMLAttributes, HTMLAttributes, ReactNode, Ref } from 'react'
+import {
+  type ButtonHTMLAttributes,
+  type HTMLAttributes,
+  type ReactNode,
+  type Ref,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { Button } from './button.tsx'
 import { classes } from './classes.ts'
 import { tellCutText } from './cut-text.ts'
@@ -184,23 +191,43 @@ export const RecordListPagination = ({
   pages: number
   onPrevious: () => void
   onNext: () => void
-}) => (
-  <div className={classes(styles.footer, styles.pagination)}>
-    <span>
-      Page {Math.min(page, pages)} of {pages}
-    </span>
-    <Button
-      size="small"
-      iconOnly
-      aria-label="Previous page"
-      title="Previous page"
-      disabled={page <= 1}
-      onClick={onPrevious}
-    >
-      <ChevronLeft />
-    </Button>
-    <Button size="small" iconOnly aria-label="Next page" title="Next page" disabled={page >= pages} onClick={onNext}>
-      <ChevronRight />
-    </Button>
-  </div>
-)
+}) => {
+  const previous = useRef<HTMLButtonElement>(null)
+  const next = useRef<HTMLButtonElement>(null)
+  const isFirst = page <= 1
+  const isLast = page >= pages
+  // The way on ends in the button that led here. The keys go on with the way back.
+  useLayoutEffect(() => {
+    if (isLast && document.activeElement === next.current) previous.current?.focus()
+    if (isFirst && document.activeElement === previous.current) next.current?.focus()
+  }, [isFirst, isLast])
+  return (
+    <div className={classes(styles.footer, styles.pagination)}>
+      <span>
+        Page {Math.min(page, pages)} of {pages}
+      </span>
+      <Button
+        ref={previous}
+        size="small"
+        iconOnly
+        aria-label="Previous page"
+        title="Previous page"
+        disabled={isFirst}
+        onClick={onPrevious}
+      >
+        <ChevronLeft />
+      </Button>
+      <Button
+        ref={next}
+        size="small"
+        iconOnly
+        aria-label="Next page"
+        title="Next page"
+        disabled={isLast}
+        onClick={onNext}
+      >
+        <ChevronRight />
+      </Button>
+    </div>
+  )
+}

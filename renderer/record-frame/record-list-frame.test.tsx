@@ -101,10 +101,12 @@ it('reads on past full pages when nobody has counted the records', async () => {
   const next = screen.getByRole('button', { name: 'Next page' })
   for (const page of [1, 2, 3]) {
     await screen.findByRole('row', { name: `Open ${page}-3` })
+    next.focus()
     fireEvent.click(next)
   }
   await screen.findByText('44 results')
   expect(next).toHaveProperty('disabled', true)
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Previous page' }))
 })
 
 it('reads on past a page that holds nothing to be shown', async () => {
