@@ -20,6 +20,8 @@ export const MonthChart = ({ label, values }: { label: string; values: MonthValu
       <XAxis dataKey="month" tickLine={false} axisLine={false} tick={tick} minTickGap={8} />
       <YAxis
         width={44}
+        // Between whole pieces a tick would be labelled by a rounded value: 0.75 as "0.8".
+        allowDecimals={values.some(({ height }) => !Number.isInteger(height))}
         tickLine={false}
         axisLine={false}
         tick={tick}
