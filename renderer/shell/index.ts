@@ -45,6 +45,7 @@ export { useSaveShortcut, useShortcut, useShortcutSources } from './keyboard/sho
 export { lazyPage } from './lazy-page.tsx'
 export { NATIVE_MAIL_SENTENCES, nativeMailReason } from './mail-failures.ts'
 export * from './names.ts'
+export { usePassingTime } from './passing-time.ts'
 export { idOfSegment, isWithin, pathSegment } from './paths.ts'
 export { usePeriodOfToday } from './period-of-today.ts'
 export {

@@ -240,6 +240,8 @@ export const createConversation = ({
       if (isBack && store.isShown) void catchUp()
     },
 
+    /** The page stays open for days. */
+    lookAtClock: (): void => store.set({ now: clock.now() }),
     /** Whenever what the page does has changed. */
     setPage: (present: ConversationPage): void => void Object.assign(page, present),
     /** The page is there. The chat of its address opens only with `followRoute`. */

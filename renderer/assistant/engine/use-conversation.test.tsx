@@ -1,7 +1,7 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, render, screen } from '@testing-library/react'
 import { StrictMode } from 'react'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import {
   chatOfPath,
   chatPath,
@@ -113,6 +113,15 @@ it('keeps address, memory and shown chat together, whoever changes them', async 
   expect([pathname(), text()]).toEqual(['/vyn-ai', 'Message 2'])
   await act(async () => shown.startNewChat())
   expect([pathname(), text(), rememberedVynAiChat(session)]).toEqual(['/vyn-ai', '', null])
+})
+
+it('knows the day when the user comes back to a page that was left open', async () => {
+  await open('/vyn-ai')
+  const tomorrow = Date.now() + 24 * 3600 * 1000
+  vi.spyOn(Date, 'now').mockReturnValue(tomorrow)
+  act(() => void window.dispatchEvent(new Event('focus')))
+  expect(shown.get().now).toBe(tomorrow)
+  vi.restoreAllMocks()
 })
 
 it('shows the chat that a notification names, also when a project stands in its place', async () => {

@@ -20,6 +20,7 @@ import {
   useAppStore,
   useFilesAccess,
   useNewVynAiChatRequests,
+  usePassingTime,
   useVynAiChatRequests,
   useVynAiReferenceRequests,
 } from '../../shell/index.ts'
@@ -95,6 +96,9 @@ export const useRunningConversation = (
 
   const connection = useAppStore(state => state.connection)
   useEffect(() => conversation.setConnection(connection), [conversation, connection])
+
+  // What was said today is yesterday's on the next morning.
+  usePassingTime(conversation.lookAtClock)
 
   const { resolved, enabled } = useFilesAccess()
   useEffect(() => conversation.setFilesAccess({ resolved, enabled }), [conversation, resolved, enabled])
