@@ -8,10 +8,11 @@ export const submitDraft: Skill = {
   name: 'Submit a draft',
   blurb: 'Once somebody has agreed.',
   prompt: '',
-  needs: ['sales'],
+  needs: ['sales', 'sell.update'],
   records: 'Sales Invoice',
   fits: text => /^\s*(please\s+)?(submit|finali[sz]e|post)\b/i.test(text),
-  async answer({ book, documents, mode }) {
+  async answer({ account, book, documents, mode }) {
+    if (account.service === 'pos') return { body: 'I can only draft invoices here. Please submit them yourself.' }
     const [document] = documents
     const sale = book.sales.find(one => one.key === document?.name)
     if (!document || !sale?.draft) return { body: 'That draft is no longer there, or it was submitted meanwhile.' }
