@@ -16,6 +16,12 @@ it('keeps the focus in the page: another page has it, and the entry after a dele
 
   await button(page, 'Delete Opening hours.txt').wait()
   await page.focus('[aria-label="Delete Opening hours.txt"]')
+  const ring = await page.$eval(':focus-visible', focused => {
+    const { outlineStyle, outlineWidth, outlineOffset } = getComputedStyle(focused)
+    return [outlineStyle, Number.parseFloat(outlineWidth) + Number.parseFloat(outlineOffset)]
+  })
+  // A list's cells would cut it off outside.
+  expect(ring).toEqual(['solid', 0])
   await press(page, 'Enter')
   await hasFocus(page, '[role=alertdialog] button')
   await press(page, 'Tab', 'Enter')
