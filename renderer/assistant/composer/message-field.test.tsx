@@ -11,11 +11,7 @@ import { MessageField } from './message-field.tsx'
 
 afterEach(cleanup)
 
-it('mentions the file that is clicked, and then sends with Enter', async () => {
-  const item = { name: '7', fileName: 'Prices.csv', isFolder: false, folder: '', fileSize: 1, modified: null }
-  const files = { list: async () => ({ items: [item] }), search: async () => ({ items: [item] }) }
-  Object.assign(window, { orvanta: { files } })
-  useAppStore.setState({ session: vynSession() })
+const show = async () => {
   const { assistant, conversation } = await openPage()
   const field = createRef<HTMLTextAreaElement>()
   render(
@@ -26,7 +22,15 @@ it('mentions the file that is clicked, and then sends with Enter', async () => {
       </ConversationContext>
     </QueryClientProvider>,
   )
-  const textarea = screen.getByRole('textbox')
+  return { assistant, conversation, textarea: screen.getByRole<HTMLTextAreaElement>('textbox') }
+}
+
+it('mentions the file that is clicked, and then sends with Enter', async () => {
+  const item = { name: '7', fileName: 'Prices.csv', isFolder: false, folder: '', fileSize: 1, modified: null }
+  const files = { list: async () => ({ items: [item] }), search: async () => ({ items: [item] }) }
+  Object.assign(window, { orvanta: { files } })
+  useAppStore.setState({ session: vynSession() })
+  const { assistant, conversation, textarea } = await show()
   act(() => textarea.focus())
   fireEvent.change(textarea, { target: { value: 'Read' } })
   fireEvent.click(screen.getByRole('button', { name: 'Reference a file or folder' }))
@@ -35,4 +39,16 @@ it('mentions the file that is clicked, and then sends with Enter', async () => {
   expect(screen.queryByRole('listbox')).toBeNull()
   await act(async () => void fireEvent.keyDown(textarea, { key: 'Enter' }))
   expect(assistant.calls.findLast(({ name }) => name === 'send')?.input).toMatchObject({ body: 'Read @Prices.csv' })
+})
+
+it('says so when the end of a pasted text has no room', async () => {
+  Object.assign(window, { orvanta: {} })
+  const { conversation, textarea } = await show()
+  fireEvent.change(textarea, { target: { value: 'Read this: ' } })
+  const paste = (length: number) =>
+    fireEvent.paste(textarea, { clipboardData: { getData: () => `${'x'.repeat(length - 2)}\r\n` } })
+  paste(7_990)
+  expect(conversation.get().error).toBe('')
+  paste(7_991)
+  expect(conversation.get().error).toMatch('The end of the pasted text was left out.')
 })

@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type RefObject, useEffect, useId, useLayoutEffect, useState } from 'react'
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useState,
+} from 'react'
 import { MAX_MESSAGE_ATTACHMENTS, MAX_MESSAGE_LENGTH } from '../../../shared/assistant/index.ts'
 import { endlessWordLook, isFocusLost } from '../../kit/index.ts'
 import { useFilesAccess } from '../../shell/index.ts'
@@ -59,6 +67,13 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
     if (isFocusLost() || focused?.matches(':disabled')) field.current?.focus()
   }, [busy, field])
 
+  // The field cuts what is too long, and shows only a few of its lines: nobody would miss the end.
+  const tellCut = ({ clipboardData, currentTarget }: ClipboardEvent<HTMLTextAreaElement>) => {
+    const { value, selectionStart, selectionEnd } = currentTarget
+    const pasted = clipboardData.getData('text/plain').replaceAll('\r\n', '\n')
+    if (value.length - (selectionEnd - selectionStart) + pasted.length > MAX_MESSAGE_LENGTH)
+      change({ error: 'Vyn AI takes up to 8,000 characters. The end of the pasted text was left out.' })
+  }
   const press = (event: KeyboardEvent) => {
     // While a character is being composed, Enter belongs to it.
     if (menu.onKeyDown(event) || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
@@ -87,6 +102,7 @@ export const MessageField = ({ field }: { field: RefObject<HTMLTextAreaElement |
         onSelect={({ currentTarget }) => setCaret(currentTarget.selectionStart)}
         onFocus={({ target }) => setCaret(target.selectionStart)}
         onBlur={() => setCaret(null)}
+        onPaste={tellCut}
         onKeyDown={press}
         {...menu.field}
       />
