@@ -78,6 +78,8 @@ export class Display {
       /** On a busy machine it is mapped, or taken over by the window manager, before it is known whose it is. */
       const appeared = new Map<number, 'MapNotify' | 'ReparentNotify'>()
       const stop = x.onEvent(event => {
+        // The number may have been that of another window, which an ended browser has left behind.
+        if (event.name === 'CreateNotify') appeared.delete(event.wid)
         if (event.name === 'CreateNotify' && !caught && event.width > SMALLEST_WINDOW && !event.overrideRedirect) {
           x.processOf(event.wid).then(
             owner => {

@@ -1,0 +1,35 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { answered, X11 } from '../x11.ts'
+import { Display } from './display.ts'
+
+it('brings a window to the desktop whose number another one had a moment ago', async () => {
+  const display = await Display.connect(process.env.DISPLAY)
+  const program = await X11.connect(process.env.DISPLAY ?? '', ['_NET_CLIENT_LIST'])
+  onTestFinished(() => {
+    display.close()
+    program.client.terminate()
+  })
+  const { client, root } = program
+  const id = client.AllocID()
+  const create = (size: number) => client.CreateWindow(id, root, 0, 0, size, size, 0, 0, 0, 0, { backgroundPixel: 0 })
+  const parent = async () => (await answered<{ parent: number }>(answer => client.QueryTree(id, answer))).parent
+  const isListed = async () => (await program.property(root, '_NET_CLIENT_LIST')).includes(id)
+
+  const caught = display.catchWindow(process.pid, new AbortController().signal)
+  // Too small to be the one that is looked for.
+  create(10)
+  client.MapWindow(id)
+  await vi.waitFor(async () => expect(await isListed()).toBe(true))
+  client.UnmapWindow(id)
+  await vi.waitFor(async () => expect(await parent()).toBe(root))
+  client.DestroyWindow(id)
+  create(300)
+  await client.sync()
+  // A browser shows its window a while after it has made it.
+  await new Promise(resolve => setTimeout(resolve, 100))
+  client.MapWindow(id)
+
+  expect(await caught).toBe(id)
+  display.show(id, { titleBar: false })
+  await vi.waitFor(async () => expect(await isListed()).toBe(true))
+})
