@@ -54,7 +54,7 @@ const useLeaving = (leave: () => void) => {
 
 /** What the user may say about a project. Each field is saved when it is left. */
 export const ProjectForm = ({ project }: { project: VynAiProject }) => {
-  const { updateProject } = useVynAiLibrary()
+  const { get, updateProject, tellError, clearError } = useVynAiLibrary()
   const [unsaved] = useState(() => unsavedTexts<Partial<Texts>>('project'))
   /** Texts that differ from the project's own; the others follow it. */
   const [edits, setEdits] = useState(() => unsaved.of(project.id) ?? {})
@@ -73,6 +73,12 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
 
   const patchOf = (keys: readonly TextKey[]) =>
     Object.fromEntries(keys.map(key => [key, wanted[key]])) as Partial<Texts>
+  /** The assistant goes on with the old instructions, and the form that would tell has gone. */
+  const keepUnsaved = (patch: Partial<Texts>) => {
+    if (!get().projects.some(({ id }) => id === project.id)) return
+    unsaved.keep(project.id, patch)
+    tellError(`What you wrote in “${project.name}” could not be saved. Open the project to save it.`)
+  }
   const save = (keys: readonly TextKey[]) => {
     if (keys.length === 0 || (keys.includes('name') && !isValid)) return
     const patch = patchOf(keys)
@@ -85,19 +91,21 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
       } catch (reason) {
         // The project shows its old texts again. What was written stays in the form, to be saved once more.
         if (isShown()) setEdits(others => ({ ...patch, ...others }))
-        else unsaved.keep(project.id, patch)
+        else keepUnsaved(patch)
         throw reason
       }
       tellSaved()
     })
   }
   // From here on the form has it.
-  useEffect(() => void unsaved.take(project.id), [unsaved, project.id])
+  useEffect(() => {
+    if (unsaved.take(project.id)) clearError()
+  }, [unsaved, project.id, clearError])
   useLeaving(() => {
     const keys = changed.filter(key => key !== 'name' || isValid)
     if (keys.length === 0) return
     const patch = patchOf(keys)
-    updateProject(project.id, patch).catch(() => unsaved.keep(project.id, patch))
+    updateProject(project.id, patch).catch(() => keepUnsaved(patch))
   })
   const field = (key: TextKey) => ({
     disabled: running,

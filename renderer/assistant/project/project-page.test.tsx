@@ -103,13 +103,14 @@ it('refuses an empty name, and keeps what could not be saved, to be saved again'
 })
 
 it('saves what is being written when the page goes, and keeps it when that fails', async () => {
-  const { user, field, updateProject, settle, conversation } = await open()
+  const { user, field, updateProject, settle, conversation, library } = await open()
   await user.type(field('Description'), ', too')
   act(() => conversation.change({ projectPageId: null }))
   expect(updateProject.mock.calls).toEqual([[{ projectId: 5, description: 'For the accountant, too' }]])
   await settle('The network is gone.')
+  expect(library.get().error).toMatch('“Year-end” could not be saved')
   act(() => conversation.change({ projectPageId: 5 }))
-  expect(field('Description').value).toBe('For the accountant, too')
+  expect([field('Description').value, library.get().error]).toEqual(['For the accountant, too', ''])
   await user.click(screen.getByRole('button', { name: 'Save' }))
   await settle()
   expect(updateProject).toHaveBeenCalledTimes(2)
