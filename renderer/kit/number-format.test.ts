@@ -34,6 +34,7 @@ describe('numbers', () => {
     [formatQuantity(0.0004), '0'],
     [formatQuantity('3'), '—'],
     [formatLineCell('total_qty', 3, 'USD'), 'USD 3.00'],
+    [formatLineCell('amount', 0.35 * 24.5, 'USD'), 'USD 8.58'],
     [formatLineCell('qty', 2.5, 'USD'), '2.5'],
     [formatLineCell('qty_sold', 1.23456, 'USD'), '1.23'],
     [formatLineCell('note', '  ', 'USD'), '—'],

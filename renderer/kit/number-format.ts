@@ -74,7 +74,7 @@ export const formatLineCell = (key: string, value: unknown, currency?: unknown):
   if (value === true) return 'Yes'
   if (value === false) return 'No'
   if (isFiniteNumber(value)) {
-    if (MONEY_COLUMN.test(key)) return formatMoney(value, currency, currencyFractionDigits(currency))
+    if (MONEY_COLUMN.test(key)) return formatDocumentMoney(value, trimmed(currency))
     return QUANTITY_COLUMN.test(key) ? formatQuantity(value) : formatNumber(value)
   }
   const text = value === null || value === undefined ? '' : String(value)
