@@ -34,10 +34,10 @@ export const formatMoney = (
  * An amount of one document, with its currency's decimals; none while a figure in it can't be read. Half a cent is a cent,
  * as in the books: 55.50 and 5 % are 58.275, which a computer keeps, and sums, as a little less.
  */
-export const formatDocumentMoney = (value: number, currency: string): string => {
+export const formatDocumentMoney = (value: number, currency: string, minimumFractionDigits?: number): string => {
   const digits = currencyFractionDigits(currency)
   const little = Math.sign(value) * 10 ** -(digits + 4)
-  return Number.isNaN(value) ? '—' : formatMoney(value + little, currency, digits)
+  return Number.isNaN(value) ? '—' : formatMoney(value + little, currency, digits, minimumFractionDigits)
 }
 
 /** Exact money: at least the currency's minor unit, up to four digits where the figure has them. */

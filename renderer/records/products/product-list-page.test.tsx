@@ -22,7 +22,7 @@ const product = (changes: Partial<RecordSummary> = {}): RecordSummary => ({
   status: 'Active',
   quantity: 4,
   currency: 'OMR',
-  metadata: { sku: 'MUG', stockUom: 'Piece', isStockItem: 1, buyingPrice: 0, sellingPrice: 12.125 },
+  metadata: { sku: 'MUG', stockUom: 'Piece', isStockItem: 1, buyingPrice: 0, sellingPrice: 12.1245 },
   ...changes,
 })
 const page =

@@ -15,8 +15,7 @@ import type { RecordSummary } from '../../../shared/records.ts'
 import {
   Button,
   classes,
-  currencyFractionDigits,
-  formatMoney,
+  formatDocumentMoney,
   formatQuantity,
   IconButton,
   Money,
@@ -88,7 +87,7 @@ const StockCell = ({ product }: { product: RecordSummary }) => {
 const writtenPrice = (product: RecordSummary, which: 'buyingPrice' | 'sellingPrice', sessionCurrency?: string) => {
   const price = priceOf(product, which)
   const currency = resolveCurrency(product.currency, sessionCurrency)
-  return price === null ? null : formatMoney(price, currency, currencyFractionDigits(currency), 0)
+  return price === null ? null : formatDocumentMoney(price, currency, 0)
 }
 
 /** `currency` is that of products without one of their own. */
