@@ -95,14 +95,14 @@ export const ComposerSection = ({
 
 const rowsOf = (table: HTMLElement) => [...table.querySelectorAll<HTMLElement>('[role=row]')].slice(1)
 
-/** Whoever removes a row goes on from the end of the one that takes its place. */
+/** Whoever removes a row goes on from the end of the one that takes its place, or else from what adds another. */
 const useNextRowFocused = () => {
   const table = useRef<HTMLDivElement>(null)
   const last = useRef<{ control: HTMLElement; place: number } | null>(null)
   useLayoutEffect(() => {
     if (!table.current || !last.current || last.current.control.isConnected) return
     const rows = rowsOf(table.current)
-    const next = rows[last.current.place] ?? rows.at(-1)
+    const next = rows[last.current.place] ?? rows.at(-1) ?? table.current.parentElement?.lastElementChild
     last.current = null
     if (!isFocusLost()) return
     const buttons = [...(next?.querySelectorAll<HTMLElement>('button:enabled') ?? [])]
