@@ -192,22 +192,22 @@ export const RecordListPagination = ({
   onPrevious: () => void
   onNext: () => void
 }) => {
-  const previous = useRef<HTMLButtonElement>(null)
-  const next = useRef<HTMLButtonElement>(null)
+  const place = useRef<HTMLSpanElement>(null)
   const isFirst = page <= 1
   const isLast = page >= pages
-  // The way on ends in the button that led here. The keys go on with the way back.
+  // The way on ends in the button that led here. The next Tab goes on with the way back, but a key that is still held
+  // down must not.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever a button is switched off
   useLayoutEffect(() => {
-    if (isLast && document.activeElement === next.current) previous.current?.focus()
-    if (isFirst && document.activeElement === previous.current) next.current?.focus()
+    const { activeElement: pressed } = document
+    if (pressed?.matches(':disabled') && pressed.parentElement === place.current?.parentElement) place.current?.focus()
   }, [isFirst, isLast])
   return (
     <div className={classes(styles.footer, styles.pagination)}>
-      <span>
+      <span ref={place} tabIndex={-1}>
         Page {Math.min(page, pages)} of {pages}
       </span>
       <Button
-        ref={previous}
         size="small"
         iconOnly
         aria-label="Previous page"
@@ -217,15 +217,7 @@ export const RecordListPagination = ({
       >
         <ChevronLeft />
       </Button>
-      <Button
-        ref={next}
-        size="small"
-        iconOnly
-        aria-label="Next page"
-        title="Next page"
-        disabled={isLast}
-        onClick={onNext}
-      >
+      <Button size="small" iconOnly aria-label="Next page" title="Next page" disabled={isLast} onClick={onNext}>
         <ChevronRight />
       </Button>
     </div>

@@ -106,7 +106,8 @@ it('reads on past full pages when nobody has counted the records', async () => {
   }
   await screen.findByText('44 results')
   expect(next).toHaveProperty('disabled', true)
-  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Previous page' }))
+  // Not the way back, which a key that is still held down would take.
+  expect(document.activeElement).toBe(screen.getByText('Page 3 of 3'))
 })
 
 it('reads on past a page that holds nothing to be shown', async () => {
