@@ -25,7 +25,10 @@ it('keeps the keys in the table when its rows are removed one by one', async () 
   render(<Things />)
   screen.getByRole('button', { name: 'Desk' }).focus()
   for (const next of ['Chair', 'Lamp', 'Add']) {
-    await userEvent.keyboard('{Enter}')
+    // Held down, the key removes no other row, nor adds one after the last.
+    await userEvent.keyboard('{Enter>5/}')
     expect(document.activeElement?.textContent).toBe(next)
   }
+  await userEvent.tab()
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Add' }))
 })

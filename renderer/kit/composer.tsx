@@ -1,5 +1,13 @@
 import { ArrowLeft } from 'lucide-react'
-import { type CSSProperties, type FocusEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import {
+  type CSSProperties,
+  type FocusEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useId,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { classes } from './classes.ts'
 import styles from './composer.module.css'
 import { IconButton } from './icon-button.tsx'
@@ -95,24 +103,33 @@ export const ComposerSection = ({
 
 const rowsOf = (table: HTMLElement) => [...table.querySelectorAll<HTMLElement>('[role=row]')].slice(1)
 
-/** Whoever removes a row goes on from the end of the one that takes its place, or else from what adds another. */
+/**
+ * Whoever removes a row goes on from the end of the one that takes its place. After the only one they go on before what
+ * adds another, where the key that removed it does nothing.
+ */
 const useNextRowFocused = () => {
   const table = useRef<HTMLDivElement>(null)
+  const foot = useRef<HTMLDivElement>(null)
   const last = useRef<{ control: HTMLElement; place: number } | null>(null)
   useLayoutEffect(() => {
     if (!table.current || !last.current || last.current.control.isConnected) return
     const rows = rowsOf(table.current)
-    const next = rows[last.current.place] ?? rows.at(-1) ?? table.current.parentElement?.lastElementChild
+    const next = rows[last.current.place] ?? rows.at(-1)
     last.current = null
     if (!isFocusLost()) return
     const buttons = [...(next?.querySelectorAll<HTMLElement>('button:enabled') ?? [])]
-    buttons.at(-1)?.focus()
+    const place = next ? buttons.at(-1) : foot.current
+    place?.focus()
   })
   const onFocus = ({ target, currentTarget }: FocusEvent<HTMLDivElement>) => {
     const place = rowsOf(currentTarget).findIndex(row => row.contains(target))
     if (place >= 0) last.current = { control: target, place }
   }
-  return { ref: table, onFocus }
+  /** One press removes one row, however long it lasts. */
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.repeat && event.key === 'Enter' && event.target instanceof HTMLButtonElement) event.preventDefault()
+  }
+  return { foot, onTable: { ref: table, onFocus, onKeyDown } }
 }
 
 /**
@@ -145,7 +162,7 @@ export const ComposerTable = ({
   const focus = useNextRowFocused()
   return (
     <ComposerSection title={title} text={text} flush>
-      <div {...focus} role="table" aria-label={title} className={className} style={style}>
+      <div {...focus.onTable} role="table" aria-label={title} className={className} style={style}>
         {/* biome-ignore lint/a11y/useFocusableInteractive: a heading row takes no focus */}
         <div role="row" className={classes(line, styles.head)}>
           {heads.map(({ title: heading, area, numeric }) => (
@@ -163,7 +180,9 @@ export const ComposerTable = ({
         {children}
       </div>
       {empty}
-      <div className={styles.foot}>{foot}</div>
+      <div ref={focus.foot} tabIndex={-1} className={styles.foot}>
+        {foot}
+      </div>
     </ComposerSection>
   )
 }
