@@ -115,6 +115,21 @@ it('shows why the site refuses a decision, and the request can be reviewed again
   await text(application, 'Native decision completed: Approve. Current state: Approved.')
 })
 
+it('asks for a new sign-in when the session ended before the decision, and the request still waits', async () => {
+  const application = await start()
+  const { page } = application
+  await reviewClaim(application)
+  await page.locator('::-p-aria([name="Decision"][role="combobox"])').click()
+  await page.locator('::-p-aria([name="Approve"][role="option"])').click()
+  await button(page, 'Review decision').click()
+  services.switches.endTokens('mara', 'all')
+  await button(page, 'Confirm decision').click()
+  await signIn(application, { username: 'mara', password: services.password, workspace: 'acme' })
+  await open(application)
+  await approveClaim(application)
+  await text(application, 'Native decision completed: Approve. Current state: Approved.')
+})
+
 it('tells how a decision ended on the page that the person has gone to', async () => {
   const application = await start()
   const before = decisions().length

@@ -301,6 +301,7 @@ const startApplication = async (application: Application): Promise<void> => {
 
   const approvals = createApprovalRuntime(requests, {
     access,
+    sessionRefused: session => void broker.expireRefused(session),
     audio,
     realtime,
     getWindow: liveWindow,

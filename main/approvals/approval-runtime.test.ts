@@ -85,6 +85,7 @@ const start = async (facts: Partial<Facts> = { os: 'macos' }, who = 'mara') => {
   const audio = new AudioSessionArbiter()
   const showWindow = vi.fn(() => window?.show())
   const runtime = createApprovalRuntime(requests, {
+    sessionRefused: () => undefined,
     access,
     audio,
     realtime,

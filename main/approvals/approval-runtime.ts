@@ -13,7 +13,7 @@ import {
   sendEvent,
 } from '../core/index.ts'
 import { ApiClient } from '../gateway/index.ts'
-import { approvalPreferenceScope } from '../identity/index.ts'
+import { approvalPreferenceScope, type DesktopSession } from '../identity/index.ts'
 import type { RealtimeService } from '../realtime/index.ts'
 import type { VynAiAccess } from '../session/index.ts'
 import { ApprovalVoiceRelay, type AudioSessionArbiter, openVoiceSocket } from '../voice/index.ts'
@@ -32,6 +32,8 @@ import { createVoiceGrants } from './voice-grant.ts'
 
 interface ApprovalRuntimeOptions {
   access: VynAiAccess
+  /** Ends a session that the workspace no longer knows. */
+  sessionRefused(session: DesktopSession): void
   audio: AudioSessionArbiter
   realtime: Pick<RealtimeService, 'currentStatus' | 'onApprovalWake'>
   getWindow: LiveWindow
@@ -111,6 +113,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
     createClient: () =>
       new ApiClient({ http, clock, log, vynApiUrl: () => config().vynApiUrl }, { routeFallback: false }),
     now: () => clock.now(),
+    refused: options.sessionRefused,
   })
   const journal = new ApprovalJournalStore(file('native-approval-recovery.json'), vault, facts.os, log)
   const recoveries = new ApprovalRecoveries({ currentSession, source, journal, deciding: () => coordinator.deciding })

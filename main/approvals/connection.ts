@@ -3,7 +3,7 @@ import { MAX_APPROVAL_REASON_CHARACTERS } from '../../shared/approvals.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import { errorText } from '../core/index.ts'
 import { type ApiClient, NotSentError, UnknownOutcomeError } from '../gateway/index.ts'
-import { approvalPreferenceScope, type DesktopSession } from '../identity/index.ts'
+import { approvalPreferenceScope, type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import {
   type ApprovalCapabilities,
   type ApprovalChallenge,
@@ -34,9 +34,11 @@ interface ApprovalSourceOptions {
   /** A client of its own for each connection; it must never ask a second route. */
   createClient(): SiteClient
   now(): number
+  /** The site no longer knows this session. */
+  refused(session: DesktopSession): void
 }
 
-/** The decision was refused here, or there was no connection: the site has certainly not received it. */
+/** It was refused here, there was no connection, or the site no longer knew who asked: it has certainly not been made. */
 export class DecisionNotSentError extends Error {
   override readonly name = 'DecisionNotSentError'
 }
@@ -197,6 +199,10 @@ export class NativeApprovalConnection {
       return await this.client.request({ method: 'POST', path: desktopApiPath('decide_approval'), body })
     } catch (cause) {
       if (cause instanceof UnknownOutcomeError) throw cause
+      if (cause instanceof SessionExpiredError) {
+        this.options.refused(this.session)
+        throw new DecisionNotSentError(cause.message, { cause })
+      }
       if (cause instanceof NotSentError)
         throw new DecisionNotSentError(
           'The decision was not sent, since your workspace could not be reached. Check your connection, then review the request again.',

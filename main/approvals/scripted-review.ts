@@ -54,7 +54,12 @@ export class ScriptedReviews {
   }
 
   source(createClient: () => Pick<ApiClient, 'configure' | 'request'> = () => this.client()): NativeApprovalSource {
-    return new NativeApprovalSource({ currentSession: () => this.session, createClient, now: () => this.clock.now() })
+    return new NativeApprovalSource({
+      currentSession: () => this.session,
+      createClient,
+      now: () => this.clock.now(),
+      refused: () => undefined,
+    })
   }
 
   journal(): ApprovalJournalStore {

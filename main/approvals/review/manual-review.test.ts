@@ -416,13 +416,17 @@ it('takes the entry back when the account is left before the decision is sent', 
   expect(await attempts()).toEqual([])
 })
 
-it('lets a request be decided on at once after there was no connection', async () => {
+it.each<[string, () => unknown, string]>([
+  ['there was no connection', () => (reviews.isOffline = true), 'was not sent'],
+  ['the session had ended', () => switches.fault({ path: '*', status: 401, times: 0 }), 'Please sign in again.'],
+])('lets a request be decided on at once after %s', async (_, goWrong, told) => {
   const coordinator = reviews.start()
   const { request_id } = await reviews.request('expense')
   const { viewId, confirmationId } = await prepare(coordinator, request_id)
-  reviews.isOffline = true
+  goWrong()
   await coordinator.confirmManual(viewId, confirmationId)
-  expect(stateOf(coordinator)).toMatchObject({ phase: 'manual', message: expect.stringContaining('was not sent') })
+  switches.clearFaults()
+  expect(stateOf(coordinator)).toMatchObject({ phase: 'manual', message: expect.stringContaining(told) })
   reviews.isOffline = false
   const again = await prepare(coordinator, request_id)
   await coordinator.confirmManual(again.viewId, again.confirmationId)
