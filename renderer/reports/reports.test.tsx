@@ -157,16 +157,6 @@ it('covers one shift of the chosen business, until another business is chosen', 
   expect((await screen.findByRole('combobox', { name: 'Shift' })).textContent).toBe('No shift (date range)')
 })
 
-it('offers the shifts of the only business without a choice', async () => {
-  start(ProductsSoldReportPage, {}, erpnextSession({ companies: [{ name: 'North Wind', currency: 'AED' }] }))
-  const user = userEvent.setup()
-  await user.click(await screen.findByRole('combobox', { name: 'Shift' }))
-  await user.click(await screen.findByRole('option', { name: /^Night/ }))
-  await screen.findByText(/^230 products · Night/)
-  const scope = { company: 'North Wind', shift: 'Night Shift', business_date: '2025-03-01' }
-  expect(asked().at(-1)).toEqual({ ...scope, page: 1, page_size: 50 })
-})
-
 it.each([
   ['2024-02-28', 1, '2024-02-29'],
   ['2025-01-01', -1, '2024-12-31'],

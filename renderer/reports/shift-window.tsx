@@ -37,9 +37,7 @@ interface ReportScope {
 export const useReportScope = (): ReportScope => {
   const filters = useAppStore(state => state.filters)
   const session = useAppStore(state => state.session)
-  // Whoever has a single business is never asked to choose it.
-  const [only, ...others] = session?.companies ?? []
-  const company = filters.company || (others.length === 0 ? only?.name : undefined)
+  const { company } = filters
   const [chosen, setChosen] = useState<{ company?: string; window: ReportShiftState | null }>({ company, window: null })
   if (chosen.company !== company) setChosen({ company, window: null })
   const window = chosen.company === company ? chosen.window : null
@@ -93,10 +91,9 @@ export const useReportScope = (): ReportScope => {
     )
   }
 
-  const scope = window ? { ...filters, company } : filters
   return {
-    params: dashboardNeedsCompany(filters, session) ? undefined : shiftReportParams(scope, window),
-    slug: `${scopeSlug(scope.company)}-${reportWindowSlug(scope, window)}`,
+    params: dashboardNeedsCompany(filters, session) ? undefined : shiftReportParams(filters, window),
+    slug: `${scopeSlug(company)}-${reportWindowSlug(filters, window)}`,
     controls: controls(),
   }
 }
