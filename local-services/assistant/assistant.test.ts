@@ -58,6 +58,7 @@ it.each(offered.map(({ prompt }) => prompt))('brings what it offers to an end: �
 it.each([
   ['How much cash do we have?', /^We have \*\*AED /],
   ['How many milk pans do we have?', /\*\* in stock/],
+  ['How many cash boxes do we have?', /cash boxes/],
 ])('tells money from goods: “%s”', async (question, answer) => {
   const desk = await Desk.atPos(services)
   expect((await desk.ask(question)).body).toMatch(answer)

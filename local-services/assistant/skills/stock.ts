@@ -7,9 +7,9 @@ import type { Skill, Task } from '../skill.ts'
 import { count, plain, table } from '../writing.ts'
 
 const SHOWN = 12
-/** Money is asked for in the same words, and is no product. */
+/** How much money there is, no stock tells. */
 const HOW_MANY =
-  /\bhow (?:many|much)\s+(?!(?:cash|money)\b)(.+?)\s+(?:do we have|(?:are|is) (?:there|left|in stock)|in stock)\b/i
+  /\bhow (?:many|much(?!\s+(?:cash|money)\b))\s+(.+?)\s+(?:do we have|(?:are|is) (?:there|left|in stock)|in stock)\b/i
 
 /** What is where, of the products that are asked about. */
 const levels = ({ book }: Task, phrase: string, { company, scope }: Inquiry): string | null => {
