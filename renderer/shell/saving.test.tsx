@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { KnownFailure } from '../../shared/failures.ts'
 import { useAppStore } from './app-store.ts'
 import { scriptBridge } from './bridge.fixture.ts'
-import { readBusiness, writeBusiness } from './business-request.ts'
+import { readBusiness, UnconfirmedChange, writeBusiness } from './business-request.ts'
 import { navigate, pathname } from './hash-router.tsx'
 import { useSaving } from './saving.ts'
 import { vynSession } from './sessions.fixture.ts'
@@ -51,16 +51,24 @@ it('moves nobody who has left, though the next page is still to be drawn', async
   expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toEqual(['The lamp was not saved. No.'])
 })
 
+const refused = new KnownFailure('refused', 'You may not do this.')
+
 it.each([
-  ['that ended meanwhile', null, 'The lamp was not saved. Your Orvanta session had ended.'],
-  ['that goes on', vynSession(), 'The lamp was not saved. You may not do this.'],
-])('gives the reason of a refusal to whoever had a session %s', async (_, next, told) => {
+  ['that ended meanwhile', null, refused, 'The lamp was not saved. Your Orvanta session had ended.'],
+  ['that goes on', vynSession(), refused, 'The lamp was not saved. You may not do this.'],
+  [
+    'that ended before the answer',
+    null,
+    new UnconfirmedChange(undefined),
+    'The lamp may not have been saved. Your Orvanta session had ended.',
+  ],
+])('tells whoever had a session %s why a save failed', async (_, next, failure, told) => {
   act(() => useAppStore.getState().setSession(vynSession()))
   const { result, unmount } = renderHook(() => useSaving('The lamp', 'It failed.'))
   await act(async () => {
     result.current.save(async () => {
       useAppStore.getState().setSession(next)
-      throw new KnownFailure('refused', 'You may not do this.')
+      throw failure
     })
     unmount()
   })

@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { failureKind, isRefusal, messageOf, useOneRun } from '../kit/index.ts'
+import { failureKind, messageOf, useOneRun } from '../kit/index.ts'
 import { useAppStore } from './app-store.ts'
 import { UnconfirmedChange } from './business-request.ts'
 import { navigate, pathname } from './hash-router.tsx'
@@ -41,9 +41,11 @@ export const useSaving = (record: string, fallback: string) => {
       } catch (failure) {
         if (failure instanceof UnconfirmedChange) isUnconfirmed.current = true
         if (author && !isOpen()) {
-          const isDoubtful = isUnconfirmed.current && failureKind(failure) === 'unavailable'
+          const kind = failureKind(failure)
+          const isDoubtful = isUnconfirmed.current && kind === 'unavailable'
           const outcome = isDoubtful ? 'may not have been saved' : 'was not saved'
-          const reason = hasEnded && isRefusal(failure) ? SESSION_ENDED : messageOf(failure, fallback)
+          const isCutOff = hasEnded && (kind === 'refused' || kind === 'unavailable')
+          const reason = isCutOff ? SESSION_ENDED : messageOf(failure, fallback)
           const message = `${record} ${outcome}. ${reason}`
           useAppStore.getState().tellFailedSave({ author, message })
         }
