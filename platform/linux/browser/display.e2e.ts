@@ -2,7 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { answered, X11 } from '../x11.ts'
 import { Display } from './display.ts'
 
-it('brings a window to the desktop whose number another one had a moment ago', async () => {
+const start = async () => {
   const display = await Display.connect(process.env.DISPLAY)
   const program = await X11.connect(process.env.DISPLAY ?? '', ['_NET_CLIENT_LIST'])
   onTestFinished(() => {
@@ -12,8 +12,13 @@ it('brings a window to the desktop whose number another one had a moment ago', a
   const { client, root } = program
   const id = client.AllocID()
   const create = (size: number) => client.CreateWindow(id, root, 0, 0, size, size, 0, 0, 0, 0, { backgroundPixel: 0 })
-  const parent = async () => (await answered<{ parent: number }>(answer => client.QueryTree(id, answer))).parent
   const isListed = async () => (await program.property(root, '_NET_CLIENT_LIST')).includes(id)
+  return { display, client, root, id, create, isListed }
+}
+
+it('brings a window to the desktop whose number another one had a moment ago', async () => {
+  const { display, client, root, id, create, isListed } = await start()
+  const parent = async () => (await answered<{ parent: number }>(answer => client.QueryTree(id, answer))).parent
 
   const caught = display.catchWindow(process.pid, new AbortController().signal)
   // Too small to be the one that is looked for.
@@ -30,6 +35,19 @@ it('brings a window to the desktop whose number another one had a moment ago', a
   client.MapWindow(id)
 
   expect(await caught).toBe(id)
+  display.show(id, { titleBar: false })
+  await vi.waitFor(async () => expect(await isListed()).toBe(true))
+})
+
+it('brings a window to the desktop that the window manager did not map when it was asked to', async () => {
+  const { display, client, id, create, isListed } = await start()
+  const caught = display.catchWindow(process.pid, AbortSignal.timeout(10_000))
+  create(300)
+  expect(await caught).toBe(id)
+  // Another browser is only late, and maps it now.
+  client.MapWindow(id)
+  await client.sync()
+
   display.show(id, { titleBar: false })
   await vi.waitFor(async () => expect(await isListed()).toBe(true))
 })

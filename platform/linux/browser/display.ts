@@ -33,6 +33,8 @@ const atoms = [
 /** The browser's helper windows are smaller. */
 const SMALLEST_WINDOW = 20
 const FAR_AWAY = -20_000
+/** A browser shows its new window sooner, unless the machine is very busy. */
+const APPEARING = 1_000
 const POINTER_INTERVAL = 8
 
 export interface Frame {
@@ -77,6 +79,7 @@ export class Display {
       let caught = 0
       /** On a busy machine it is mapped, or taken over by the window manager, before it is known whose it is. */
       const appeared = new Map<number, 'MapNotify' | 'ReparentNotify'>()
+      let timer: NodeJS.Timeout | undefined
       const stop = x.onEvent(event => {
         // The number may have been that of another window, which an ended browser has left behind.
         if (event.name === 'CreateNotify') appeared.delete(event.wid)
@@ -88,6 +91,8 @@ export class Display {
               // The window manager leaves such a window alone.
               x.client.ChangeWindowAttributes(caught, { overrideRedirect: 1 })
               x.client.ConfigureWindow(caught, { x: FAR_AWAY, y: FAR_AWAY })
+              // Nor does it map one that the browser asked it to map a moment before.
+              timer = setTimeout(() => x.client.MapWindow(caught), APPEARING)
               finish()
             },
             () => undefined, // Gone already.
@@ -103,10 +108,12 @@ export class Display {
         if (!how) return
         if (how === 'ReparentNotify') this.withdraw(caught)
         else x.client.UnmapWindow(caught)
+        clearTimeout(timer)
         stop()
         resolve(caught)
       }
       patience.addEventListener('abort', () => {
+        clearTimeout(timer)
         stop()
         reject(patience.reason)
       })
@@ -132,6 +139,8 @@ export class Display {
     const PLACED = 1
     const MINIMUM_SIZE = 1 << 4
     const NO_DECORATIONS = [2, 0, 0, 0, 0]
+    // A late browser has mapped it far away since it was caught. The window manager hears only of one that isn't mapped.
+    client.UnmapWindow(window)
     client.ChangeWindowAttributes(window, { overrideRedirect: 0 })
     const { width = 0, height = 0 } = frame.minimumSize ?? {}
     const place = this.places.get(window)
