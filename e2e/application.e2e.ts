@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
+import { findChromium } from '../platform/linux/browser/chromium.ts'
 import { startProxy } from '../platform/proxy.fixture.ts'
 import type { DesktopConfig } from '../shared/config.ts'
 import { launch, launchSignedIn, serve, until } from './harness.ts'
@@ -79,6 +80,39 @@ it('takes its browser along when it is killed', async () => {
   }
   await until('the end of the browser', () => browsers().length === 0)
   rmSync(userData, { recursive: true, force: true, maxRetries: 5 })
+})
+
+it('opens its window though it was killed a moment ago, when its browser had hardly begun', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvanta-slow-browser-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const environment = { PATH: `${folder}:${process.env.PATH}` }
+  const application = await launch({ environment })
+  const { userData } = application
+  await application.quit()
+  // The first browser takes its folder just before the second one, which then leaves its window to it.
+  const script = `#!/bin/sh
+if mkdir "${folder}/first"; then
+  until [ -e "${folder}/second" ]; do sleep 0.02; done
+  # It takes a while to notice that the application has gone.
+  mkfifo "${folder}/pipe"
+  sleep 5 > "${folder}/pipe" &
+  exec 3< "${folder}/pipe"
+else
+  touch "${folder}/second"
+  for each in $(seq 50); do [ -L "${userData}/browser/SingletonLock" ] || sleep 0.02; done
+fi
+exec ${await findChromium(process.env.PATH ?? '')} "$@" 2> /dev/null
+`
+  writeFileSync(join(folder, 'chromium'), script, { mode: 0o755 })
+
+  const env = { ...process.env, ...environment, ORVANTA_USER_DATA: userData, XDG_DATA_HOME: userData }
+  const killed = spawn(process.execPath, ['dist/main/main.js'], { env, stdio: 'ignore' })
+  await until('the browser', () => existsSync(join(folder, 'first')))
+  killed.kill('SIGKILL')
+  await once(killed, 'exit')
+  const { page, kill } = await application.becomeProcess()
+  await page.locator('input[type=password]').wait()
+  await kill()
 })
 
 describe('without a browser that works', () => {

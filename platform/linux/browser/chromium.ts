@@ -78,15 +78,42 @@ export const removeSocket = (profile: string): void => {
 
 const ORPHAN_ENDING_MS = 3_000
 
-/** The browser that still uses this profile, by its process; null when there is none. */
-const browserOf = (profile: string): number | null => {
+/** Names the last browser that was started, which gets its own lock only a while later. */
+const NOTE = 'process'
+
+const isBrowserOf = (profile: string, id: number): boolean => {
   try {
-    // The browser's own lock names its computer and process. After a power failure that may be any process by now.
-    const id = Number(/-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock')))?.[1])
+    // After a power failure that may be any process by now.
     const command = readFileSync(`/proc/${id}/cmdline`, 'utf8').replaceAll('\0', ' ')
-    return command.includes(`--user-data-dir=${profile} `) ? id : null
+    return command.includes(`--user-data-dir=${profile} `)
   } catch {
-    return null // No lock, or one that was left behind.
+    return false // It has ended.
+  }
+}
+
+/** The browser that still uses this profile, or is about to, by its process; null when there is none. */
+const browserOf = (profile: string): number | null => {
+  const names = [
+    // The browser's own lock names its computer and process.
+    () => /-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock')))?.[1],
+    () => readFileSync(join(profile, NOTE), 'utf8'),
+  ]
+  for (const name of names) {
+    try {
+      const id = Number(name())
+      if (isBrowserOf(profile, id)) return id
+    } catch {
+      // There is none.
+    }
+  }
+  return null
+}
+
+export const noteBrowser = (profile: string, { pid }: ChildProcess): void => {
+  try {
+    writeFileSync(join(profile, NOTE), String(pid))
+  } catch {
+    // It matters only if the application is killed in the next moments.
   }
 }
 

@@ -10,6 +10,7 @@ import {
   findChromium,
   forgetPages,
   launchChromium,
+  noteBrowser,
   removeSocket,
 } from './chromium.ts'
 import { Display } from './display.ts'
@@ -162,6 +163,7 @@ export class BrowserHost {
     // A start while the browser runs hands the address to it and ends. Should the browser be gone by then, the new
     // process is held by a pipe as well, and is ended below.
     const started = launchChromium(program, flags, this.facts.environment)
+    if (!this.running) noteBrowser(profile, started.process)
     const running = this.running ?? this.adopt(started)
     const patience = new AbortController()
     const timer = setTimeout(() => patience.abort(new Error('The browser opened no window in time')), OPENING)
