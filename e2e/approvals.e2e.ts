@@ -124,7 +124,12 @@ it('asks for a new sign-in when the session ended before the decision, and the r
   await button(page, 'Review decision').click()
   services.switches.endTokens('mara', 'all')
   await button(page, 'Confirm decision').click()
-  await signIn(application, { username: 'mara', password: services.password, workspace: 'acme' })
+  const again = { username: 'mara', password: services.password, workspace: 'acme' }
+  await signIn(application, again)
+  await open(application)
+  services.switches.endTokens('mara', 'all')
+  await reviewClaim(application)
+  await signIn(application, again)
   await open(application)
   await approveClaim(application)
   await text(application, 'Native decision completed: Approve. Current state: Approved.')

@@ -108,13 +108,16 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
   }
 
   const notice = new PendingNotice(options.notifications, openInbox)
-  const source = new NativeApprovalSource({
-    currentSession,
-    createClient: () =>
-      new ApiClient({ http, clock, log, vynApiUrl: () => config().vynApiUrl }, { routeFallback: false }),
-    now: () => clock.now(),
-    refused: options.sessionRefused,
-  })
+  const createSource = (refused: (session: DesktopSession) => void) =>
+    new NativeApprovalSource({
+      currentSession,
+      createClient: () =>
+        new ApiClient({ http, clock, log, vynApiUrl: () => config().vynApiUrl }, { routeFallback: false }),
+      now: () => clock.now(),
+      refused,
+    })
+  /** What is read by itself signs nobody out: a site that lets nobody read it would do so after each sign-in. */
+  const source = createSource(() => undefined)
   const journal = new ApprovalJournalStore(file('native-approval-recovery.json'), vault, facts.os, log)
   const recoveries = new ApprovalRecoveries({ currentSession, source, journal, deciding: () => coordinator.deciding })
 
@@ -129,7 +132,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
   }
 
   const coordinator: ApprovalReviewCoordinator = new ApprovalReviewCoordinator({
-    source,
+    source: createSource(options.sessionRefused),
     sourceOrigin: () => currentSession()?.siteUrl ?? '',
     assertEligible,
     audio,

@@ -194,21 +194,28 @@ export class NativeApprovalConnection {
 
   /** The answer counts whoever is signed in when it comes: it tells what became of the decision. */
   private async sendDecision(body: Record<string, unknown>): Promise<unknown> {
-    this.renew()
     try {
-      return await this.client.request({ method: 'POST', path: desktopApiPath('decide_approval'), body })
+      return await this.ask({ method: 'POST', path: desktopApiPath('decide_approval'), body })
     } catch (cause) {
       if (cause instanceof UnknownOutcomeError) throw cause
-      if (cause instanceof SessionExpiredError) {
-        this.options.refused(this.session)
-        throw new DecisionNotSentError(cause.message, { cause })
-      }
+      if (cause instanceof SessionExpiredError) throw new DecisionNotSentError(cause.message, { cause })
       if (cause instanceof NotSentError)
         throw new DecisionNotSentError(
           'The decision was not sent, since your workspace could not be reached. Check your connection, then review the request again.',
           { cause },
         )
       throw new DecisionRefusedError(errorText(cause), { cause })
+    }
+  }
+
+  private async ask(request: Parameters<SiteClient['request']>[0]): Promise<unknown> {
+    this.renew()
+    const { session } = this
+    try {
+      return await this.client.request(request)
+    } catch (failure) {
+      if (failure instanceof SessionExpiredError) this.options.refused(session)
+      throw failure
     }
   }
 
@@ -231,9 +238,8 @@ export class NativeApprovalConnection {
     read: (answer: unknown) => T,
   ): Promise<T> {
     this.assertCurrent()
-    this.renew()
     const path = desktopApiPath(name)
-    const answer = await this.client.request(
+    const answer = await this.ask(
       method === 'GET' ? { method, path, params: members } : { method, path, body: members },
     )
     this.assertCurrent()
