@@ -122,9 +122,25 @@ it('keeps what was typed through new answers and a renewed session, and sends wh
   await waitFor(async () => expect((await control('Tax number')).disabled).toBe(true))
   expect((await control('Email address')).value).toBe('new@delmar.test')
   expect((await control('Customer or company name')).value).toBe('Delmar Hotels')
+  // Somebody else's address isn't replaced unasked.
+  fireEvent.click(await button('Update contact'))
+  await screen.findByText(/^Somebody else has changed this contact/)
+  expect(saved()).toEqual([])
   fireEvent.click(await button('Update contact'))
   await waitFor(() => expect(pathname()).toBe('/contacts/customer/C%2F1'))
   expect(saved()).toEqual([{ name: 'C/1', payload: { kind: 'customer', name: 'C/1', email: 'new@delmar.test' } }])
+})
+
+it('opens the version that somebody else has saved, when asked', async () => {
+  start('C/1')
+  await type('Tax number', 'T1')
+  server.form = () => stored({ displayName: 'Delmar', taxId: 'T2' })
+  await act(() => client.invalidateQueries())
+  fireEvent.click(await button('Update contact'))
+  fireEvent.click(await button('Open the newer version'))
+  expect((await control('Tax number')).value).toBe('T2')
+  expect((await control('Customer or company name')).value).toBe('Delmar')
+  expect((await button('Update contact')).disabled).toBe(true)
 })
 
 it('begins with the contact as it is, not as the cache kept it', async () => {

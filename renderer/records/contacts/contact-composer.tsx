@@ -8,7 +8,6 @@ import {
   ComposerNotices,
   ComposerToolbar,
   ErrorState,
-  Notice,
   PageLoader,
   ReadNotice,
   StateView,
@@ -16,9 +15,18 @@ import {
   useReading,
   useUnsaved,
 } from '../../kit/index.ts'
+import { SaveFailure, useNewerVersion } from '../../record-frame/index.ts'
 import { navigate, pathSegment, refreshAfter, SaveButton, useSaveShortcut, useSaving } from '../../shell/index.ts'
 import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
-import { backRoute, type ContactField, contactRights, emptyForm, isAddressValid, savePayload } from './contact-form.ts'
+import {
+  type BusinessContactForm,
+  backRoute,
+  type ContactField,
+  contactRights,
+  emptyForm,
+  isAddressValid,
+  savePayload,
+} from './contact-form.ts'
 import { ContactPreview } from './contact-preview.tsx'
 import { contactFormQuery, contactOptionsQuery, saveContact } from './contact-queries.ts'
 
@@ -45,11 +53,13 @@ export const ContactComposer = ({
   const [changed, setChanged] = useState<ReadonlySet<ContactField>>(new Set())
   // Filled once; later answers change what may be written, never what was typed.
   const [seeded, setSeeded] = useState(false)
+  const { newer, begin, assertOwn } = useNewerVersion<BusinessContactForm>('contact')
   // What the cache kept from before a change is no beginning.
   const beginning = isNew ? options && emptyForm(kind, options.defaultCountry ?? '') : !readingContact.isStale && stored
   if (!seeded && beginning) {
     setSeeded(true)
     setForm(beginning)
+    if (!isNew) begin(stored)
   }
 
   const rights = contactRights({ kind, contactId, options, stored })
@@ -72,14 +82,17 @@ export const ContactComposer = ({
     if (!canSave) return
     saving.save(async () => {
       // An answer may have come that isn't drawn yet.
+      const newest = client.getQueryData(contactFormQuery(kind, contactId ?? '').queryKey) ?? stored
       const now = contactRights({
         kind,
         contactId,
         options: client.getQueryData(contactOptionsQuery.queryKey) ?? options,
-        stored: client.getQueryData(contactFormQuery(kind, contactId ?? '').queryKey) ?? stored,
+        stored: newest,
       })
       if (!now.party) throw new Error('Your account cannot save this contact.')
-      const { id } = await saveContact(savePayload(form, !isNew, now.may, changed), contactId)
+      const payload = savePayload(form, !isNew, now.may, changed)
+      assertOwn(payload, newest)
+      const { id } = await saveContact(payload, contactId)
       void refreshAfter(client, 'contacts')
       return `/contacts/${kind}/${pathSegment(id)}`
     })
@@ -112,7 +125,18 @@ export const ContactComposer = ({
         <SaveButton label={label} icon={Check} saving={saving.running} canSave={canSave} onSave={save} />
       </ComposerToolbar>
       <ComposerNotices>
-        {saving.failure && <Notice tone="danger">{saving.failure}</Notice>}
+        <SaveFailure
+          failure={saving.failure}
+          openNewer={
+            newer &&
+            (() => {
+              setForm(newer)
+              setChanged(new Set())
+              begin(newer)
+              saving.forget()
+            })
+          }
+        />
         <ReadNotice problem={contact.problem ?? choices.problem} />
       </ComposerNotices>
       <ComposerColumns busy={saving.running} side={<ContactPreview form={form} />}>

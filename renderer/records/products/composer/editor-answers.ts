@@ -4,7 +4,7 @@ import { type UseQueryResult, useQuery } from '@tanstack/react-query'
 import { failureKind, isRefusal, useKeptAnswer } from '../../../kit/index.ts'
 import { readAgain, recordDetailQuery, useReadSinceOpened } from '../../../record-frame/index.ts'
 import { productFormQuery, productOptionsQuery } from '../product-queries.ts'
-import { mayCreateProducts } from '../product-record.ts'
+import { mayCreateProducts, type ProductFormRecord } from '../product-record.ts'
 
 /**
  * What was read since the editor opened. It stays while an account with other rights reads everything anew;
@@ -46,20 +46,23 @@ export const useEditorAnswers = (productId: string | undefined) => {
   })
   const stored = useAnswer(readingForm, tellsNothing)
 
-  /** What may be written at this moment, read past the cache one after the other; fails when it is nothing. */
-  const readPermitted = async (): Promise<readonly string[]> => {
+  /**
+   * What may be written at this moment, and of a stored product what there is now, read past the cache one after the
+   * other; fails when nothing may be written.
+   */
+  const readPermitted = async (): Promise<{ permitted: readonly string[]; now?: ProductFormRecord }> => {
     const nowOptions = await readAgain(readingOptions)
     if (!nowOptions) throw new Error('Product permissions could not be checked.')
     if (isNew) {
       if (!mayCreateProducts(nowOptions)) throw new Error('Create permission is no longer available.')
-      return nowOptions.createFields
+      return { permitted: nowOptions.createFields }
     }
     if ((await readAgain(readingRecord))?.id !== id) throw new Error('This product is no longer available.')
     const now = await readAgain(readingForm)
     if (now?.itemCode !== id || now.actions?.canEdit !== true) {
       throw new Error('Edit permission is no longer available.')
     }
-    return now.writableFields ?? []
+    return { permitted: now.writableFields ?? [], now }
   }
 
   const waitsForRecord = !isNew && (!record || (isSame && !stored))

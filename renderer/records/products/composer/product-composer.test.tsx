@@ -157,6 +157,32 @@ it('saves what was changed, after three more looks at what may be', async () => 
   expect(client.getQueryState(invoiceOptions)?.isInvalidated).toBe(true)
 })
 
+it('asks before a unit that somebody else has added is lost', async () => {
+  const writableFields = ['itemName', 'units']
+  const units = (...factors: number[]) =>
+    factors.map(conversionFactor => ({ clientKey: crypto.randomUUID(), uom: 'Box', conversionFactor }))
+  answers.product_form = () => form({ writableFields, units: units(6) })
+  start('MUG/1')
+  await type('Product name *', 'Mug')
+  answers.product_form = () => form({ writableFields, itemGroup: 'Pans', units: units(6) })
+  await press('Update product')
+  await waitFor(() => expect(sentTo('save_product')).toEqual([{ name: 'MUG/1', payload: { itemName: 'Mug' } }]))
+  cleanup()
+
+  start('MUG/1')
+  await turnTo('Product Prices')
+  await type('Box conversion', '8')
+  answers.product_form = () => form({ writableFields, units: units(12) })
+  await press('Update product')
+  await screen.findByText(/^Somebody else has changed this product/)
+  expect(sentTo('save_product')).toHaveLength(1)
+  await press('Open the newer version')
+  await screen.findByDisplayValue('12')
+  await type('Box conversion', '8')
+  await press('Update product')
+  await waitFor(() => expect(sentTo('save_product')).toHaveLength(2))
+})
+
 it('saves for someone who goes on at once, also when the session is renewed meanwhile', async () => {
   const { unmount } = start('MUG/1')
   await type('Product name *', 'Mug')

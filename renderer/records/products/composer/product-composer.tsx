@@ -17,7 +17,7 @@ import {
   TypedNumbers,
   useUnsaved,
 } from '../../../kit/index.ts'
-import { refreshProductQueries } from '../../../record-frame/index.ts'
+import { refreshProductQueries, SaveFailure, useNewerVersion } from '../../../record-frame/index.ts'
 import {
   navigate,
   pathSegment,
@@ -27,6 +27,7 @@ import {
   useSaving,
   writeBusiness,
 } from '../../../shell/index.ts'
+import type { ProductComposerOptions, ProductFormRecord } from '../product-record.ts'
 import type { CardProps } from './card-props.ts'
 import { DescriptionCard } from './description-card.tsx'
 import { useEditorAnswers } from './editor-answers.ts'
@@ -103,9 +104,12 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
 
   // Filled once; later answers change what may be written, never what was typed.
   const [draft, setDraft] = useState<ProductDraft>()
-  if (!draft && options && (isNew || stored?.itemCode === productId)) {
-    setDraft({ form: stored ? storedProduct(stored, options) : newProduct(options), changed: new Set() })
+  const { newer, begin, assertOwn } = useNewerVersion<ProductFormRecord>('product')
+  const fill = (product: ProductFormRecord | undefined, choices: ProductComposerOptions) => {
+    setDraft({ form: product ? storedProduct(product, choices) : newProduct(choices), changed: new Set() })
+    begin(product)
   }
+  if (!draft && options && (isNew || stored?.itemCode === productId)) fill(stored, options)
 
   const image = draft?.form.imageUpload
   // Millions of characters: written once, not at every key.
@@ -121,12 +125,13 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
   const save = () => {
     if (!canSave) return
     saving.save(async mayGoOn => {
-      const permitted = await readPermitted()
+      const { permitted, now } = await readPermitted()
       mayGoOn()
       const payload = savePayload(draft, { isNew, permitted })
       if (!isNew && Object.keys(payload).length === 0) {
         throw new Error('No permitted product changes are available to save.')
       }
+      assertOwn(payload, now)
       // The form is complete, and whoever may make products may write what each of them needs.
       const body = isNew ? { payload: payload as NewProductPayload } : { name: productId, payload }
       const { id } = await writeBusiness('save_product', body)
@@ -198,7 +203,17 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
         {optionsAreOld && (
           <Notice tone="danger">Product options could not be refreshed. Your unsaved changes are preserved.</Notice>
         )}
-        {saving.failure && <Notice tone="danger">{saving.failure}</Notice>}
+        <SaveFailure
+          failure={saving.failure}
+          openNewer={
+            newer &&
+            (() => {
+              fill(newer, options)
+              typedNumbers.clear()
+              saving.forget()
+            })
+          }
+        />
         {draft.pricesDropped && (
           <Notice tone="warning" onDismiss={() => change(now => ({ ...now, pricesDropped: false }))}>
             {form.company} uses another currency, so the prices were taken out. Enter them again in that currency.

@@ -1,0 +1,55 @@
+import { useState } from 'react'
+import { fields } from '../../shared/plain-checks.ts'
+import { holds } from '../../shared/same-values.ts'
+import { Button, Notice } from '../kit/index.ts'
+
+/** Rows are named anew with each answer. */
+const asText = (value: unknown): string | undefined =>
+  JSON.stringify(value, (key, part) => (key === 'clientKey' ? undefined : part))
+
+/**
+ * For a form that sends only what was changed in it: whether somebody else has changed the same since it was filled.
+ * Such a save fails once, so that nobody's work is replaced unasked.
+ */
+export const useNewerVersion = <Stored extends object>(record: string) => {
+  const [shown, setShown] = useState<Stored>()
+  const [newer, setNewer] = useState<Stored>()
+  return {
+    newer,
+    /** The form is filled with this. */
+    begin: (stored: Stored | undefined): void => {
+      setShown(stored)
+      setNewer(undefined)
+    },
+    /** `now`: the record as it was read last. */
+    assertOwn: (payload: object, now: Stored | undefined): void => {
+      setNewer(undefined)
+      const isReplaced = ([field, value]: [string, unknown]) => {
+        const saved = fields(now)[field]
+        return asText(saved) !== asText(fields(shown)[field]) && !holds(saved, value, () => false)
+      }
+      if (!shown || !now || !Object.entries(payload).some(isReplaced)) return
+      setShown(now)
+      setNewer(now)
+      throw new Error(`Somebody else has changed this ${record}.`)
+    },
+  }
+}
+
+/** Why a save failed, and the way to somebody else's version when that was why. */
+export const SaveFailure = ({ failure, openNewer }: { failure: string; openNewer: (() => void) | undefined }) =>
+  failure !== '' && (
+    <Notice
+      tone="danger"
+      action={
+        openNewer && (
+          <Button variant="text" size="small" onClick={openNewer}>
+            Open the newer version
+          </Button>
+        )
+      }
+    >
+      {failure}
+      {openNewer && ' What you typed is still here, but it is not saved. Save again to put it in the place of theirs.'}
+    </Notice>
+  )
