@@ -15,6 +15,7 @@ export class QuitOrder {
   private readonly disposers = new Listeners()
   private asking = false
   private askedAgain = false
+  private held = false
   private passed = false
 
   constructor(
@@ -26,6 +27,11 @@ export class QuitOrder {
   /** The quit has gone through and can't be held any more. */
   get ending(): boolean {
     return this.passed
+  }
+
+  /** It will end, even if somebody still holds the request. */
+  get asked(): boolean {
+    return this.passed || this.held
   }
 
   readonly onQuitRequest: LifeCycle['onQuitRequest'] = listener => this.requests.add(listener)
@@ -44,9 +50,9 @@ export class QuitOrder {
     }
     this.asking = true
     this.askedAgain = false
-    const held = this.ask()
+    this.held = this.ask()
     this.asking = false
-    if (!held) {
+    if (!this.held) {
       this.passed = true
       void this.finish()
     } else if (this.askedAgain) setImmediate(this.quit)

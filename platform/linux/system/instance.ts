@@ -26,7 +26,7 @@ type Answer = 'taken' | 'ending' | 'gone' | 'nobody'
 interface InstanceOptions {
   userData: string
   start: Start
-  /** The quit has gone through: a new start must wait for our end instead of handing over. */
+  /** We are about to quit: a new start must wait for our end instead of handing over. */
   ending(): boolean
   report: Report
 }

@@ -39,7 +39,7 @@ export const createLife = (options: LifeOptions): LinuxLife => {
   const instance = new SingleInstance({
     userData: facts.userData,
     start: { arguments: [...facts.arguments], folder: process.cwd() },
-    ending: () => quitting.ending,
+    ending: () => quitting.asked,
     report,
   })
   let claimed: Promise<boolean> | null = null

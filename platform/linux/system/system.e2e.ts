@@ -1,5 +1,7 @@
+import { once } from 'node:events'
 import { readdirSync } from 'node:fs'
 import { readFile, rm, writeFile } from 'node:fs/promises'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -138,6 +140,21 @@ describe('a Linux desktop', () => {
     process.kill(process.pid, signal)
     await ended
     asked.close()
+  })
+
+  it('lets a new start wait for its end while somebody holds the quit', async () => {
+    const { system: asked, facts, ended } = create()
+    expect(await asked.life.claimSingleInstance()).toBe(true)
+    const stop = asked.life.onQuitRequest(request => request.hold())
+    asked.life.quit()
+    const start = connect(join(facts.userData, 'instance'))
+    start.write(`${JSON.stringify({ arguments: [], folder: '/' })}\n`)
+    expect(String(await once(start, 'data'))).toBe('ending\n')
+    stop()
+    asked.life.quit()
+    await ended
+    asked.close()
+    await once(start, 'close')
   })
 
   it('asks the portal with owner, filters and suggestion', async () => {
