@@ -1,5 +1,8 @@
-import { expect, it } from 'vitest'
-import { chromiumFlags, findChromium } from './chromium.ts'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { chromiumFlags, createProfile, findChromium } from './chromium.ts'
 
 it('keeps the sandbox of the browser on for everyone but root', () => {
   const weakened = (userId: number | undefined) =>
@@ -19,4 +22,19 @@ it('keeps the browser from calling its maker, whatever else shall be found elsew
 
 it('says what is missing where no browser is installed', async () => {
   await expect(findChromium('/nowhere:')).rejects.toThrow('Please install the package "chromium".')
+})
+
+it('gives the browser its settings once, also after a first start that left an empty file', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvanta-profile-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const file = join(folder, 'Default/Preferences')
+  const own = { browser: { custom_chrome_frame: false } }
+  await createProfile(folder)
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject(own)
+  writeFileSync(file, '')
+  await createProfile(folder)
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject(own)
+  writeFileSync(file, '{"changed":"by the browser"}')
+  await createProfile(folder)
+  expect(readFileSync(file, 'utf8')).toContain('changed')
 })

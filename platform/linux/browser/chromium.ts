@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -30,12 +30,10 @@ const preferences = {
 
 /** The browser changes this file later, so only a new profile gets it. */
 export const createProfile = async (folder: string): Promise<void> => {
-  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
-  try {
-    writeFileSync(join(folder, 'Default/Preferences'), JSON.stringify(preferences), { flag: 'wx' })
-  } catch (failure) {
-    if ((failure as NodeJS.ErrnoException).code !== 'EEXIST') throw failure
-  }
+  const file = join(folder, 'Default/Preferences')
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+  // A first start that was killed or found the disk full leaves an empty one.
+  if (!statSync(file, { throwIfNoEntry: false })?.size) writeFileSync(file, JSON.stringify(preferences))
 }
 
 const pageRecords = [
