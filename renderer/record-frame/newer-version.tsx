@@ -3,9 +3,13 @@ import { fields } from '../../shared/plain-checks.ts'
 import { holds } from '../../shared/same-values.ts'
 import { Button, Notice } from '../kit/index.ts'
 
-/** Rows are named anew with each answer. */
+/** Sites tell of nothing in several ways, give rows in any order and name them anew with each answer. */
 const asText = (value: unknown): string | undefined =>
-  JSON.stringify(value, (key, part) => (key === 'clientKey' ? undefined : part))
+  JSON.stringify(value, (key, part) => {
+    if (key === 'clientKey') return undefined
+    if (Array.isArray(part)) return part.length > 0 ? part.map(row => asText(row)).sort() : undefined
+    return part || undefined
+  })
 
 /**
  * For a form that sends only what was changed in it: whether somebody else has changed the same since it was filled.
@@ -28,7 +32,11 @@ export const useNewerVersion = <Stored extends object>(record: string) => {
         const saved = fields(now)[field]
         return asText(saved) !== asText(fields(shown)[field]) && !holds(saved, value, () => false)
       }
-      if (!shown || !now || !Object.entries(payload).some(isReplaced)) return
+      if (!shown || !now || !Object.entries(payload).some(isReplaced)) {
+        // What is sent may be stored though its answer gets lost: from then on a newer version may be one's own.
+        setShown(undefined)
+        return
+      }
       setShown(now)
       setNewer(now)
       throw new Error(`Somebody else has changed this ${record}.`)

@@ -183,6 +183,29 @@ it('asks before a unit that somebody else has added is lost', async () => {
   await waitFor(() => expect(sentTo('save_product')).toHaveLength(2))
 })
 
+it("takes neither a save without an answer for somebody else's, nor the same in other words", async () => {
+  const box = { uom: 'Box', conversionFactor: 6 }
+  const pair = { uom: 'Pair', conversionFactor: 2 }
+  const writableFields = ['weightPerUnit', 'units']
+  const rights = { writableFields, readableFields: writableFields }
+  answers.product_form = () => form({ ...rights, units: [box, pair] })
+  start('MUG/1')
+  await type('Weight per unit', '3')
+  await turnTo('Product Prices')
+  await type('Box conversion', '8')
+  answers.product_form = () => form({ ...rights, weightPerUnit: '', units: [pair, box] })
+  answers.save_product = () => Promise.reject(new Error('No answer'))
+  await press('Update product')
+  await screen.findByText('No answer')
+
+  const units = [{ ...box, conversionFactor: 8 }, pair]
+  answers.product_form = () => form({ ...rights, weightPerUnit: 3, units })
+  answers.save_product = () => ({ id: 'MUG/1' })
+  await type('Box conversion', '9')
+  await press('Update product')
+  await waitFor(() => expect(pathname()).toBe('/inventory/MUG%2F1'))
+})
+
 it('saves for someone who goes on at once, also when the session is renewed meanwhile', async () => {
   const { unmount } = start('MUG/1')
   await type('Product name *', 'Mug')
