@@ -135,6 +135,18 @@ it('asks for a new sign-in when the session ended before the decision, and the r
   await text(application, 'Native decision completed: Approve. Current state: Approved.')
 })
 
+it('signs nobody out whose site refuses the approvals alone', async () => {
+  const application = await start()
+  await text(application, 'Review request')
+  services.switches.fault({ path: 'orvanta.desktop_api.approval_*', status: 401, times: 0 })
+  await reviewClaim(application)
+  const renewals = () => services.switches.requests().filter(({ path }) => path.endsWith('.refresh_device_session'))
+  await until('a renewed session', () => renewals().at(-1)?.status === 200)
+  services.switches.clearFaults()
+  await approveClaim(application)
+  await text(application, 'Native decision completed: Approve. Current state: Approved.')
+})
+
 it('tells how a decision ended on the page that the person has gone to', async () => {
   const application = await start()
   const before = decisions().length

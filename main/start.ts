@@ -301,7 +301,8 @@ const startApplication = async (application: Application): Promise<void> => {
 
   const approvals = createApprovalRuntime(requests, {
     access,
-    sessionRefused: session => void broker.expireRefused(session),
+    // A site may refuse the approvals alone: the renewal tells, and ends the session that is over.
+    sessionRefused: () => broker.scheduleRenewal(0),
     audio,
     realtime,
     getWindow: liveWindow,

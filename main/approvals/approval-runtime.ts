@@ -32,8 +32,8 @@ import { createVoiceGrants } from './voice-grant.ts'
 
 interface ApprovalRuntimeOptions {
   access: VynAiAccess
-  /** Ends a session that the workspace no longer knows. */
-  sessionRefused(session: DesktopSession): void
+  /** The workspace perhaps no longer knows the session. */
+  sessionRefused(): void
   audio: AudioSessionArbiter
   realtime: Pick<RealtimeService, 'currentStatus' | 'onApprovalWake'>
   getWindow: LiveWindow
