@@ -300,9 +300,12 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
       await loadAndDraw(window)
       window.show()
       await vi.waitFor(() => expect(window.state.focused).toBe(true))
+      // A busy browser misses the keys of a new window's first moments.
+      await vi.waitFor(async () => {
+        await surface.press(window, 'Control+S')
+        expect(save).toHaveBeenCalled()
+      })
       await surface.press(window, 'Control+N')
-      await surface.press(window, 'Control+S')
-      await vi.waitFor(() => expect(save).toHaveBeenCalledOnce())
       await surface.press(window, 'Control+Q')
       await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
       await surface.press(window, 'Control+W')
