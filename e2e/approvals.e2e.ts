@@ -122,6 +122,8 @@ it('asks for a new sign-in when the session ended before the decision, and the r
   await page.locator('::-p-aria([name="Decision"][role="combobox"])').click()
   await page.locator('::-p-aria([name="Approve"][role="option"])').click()
   await button(page, 'Review decision').click()
+  // The review asks the workspace once more before that.
+  await button(page, 'Confirm decision').wait()
   services.switches.endTokens('mara', 'all')
   await button(page, 'Confirm decision').click()
   const again = { username: 'mara', password: services.password, workspace: 'acme' }
