@@ -13,7 +13,7 @@ import {
   sendEvent,
 } from '../core/index.ts'
 import { ApiClient } from '../gateway/index.ts'
-import { approvalPreferenceScope, type DesktopSession } from '../identity/index.ts'
+import { approvalPreferenceScope } from '../identity/index.ts'
 import type { RealtimeService } from '../realtime/index.ts'
 import type { VynAiAccess } from '../session/index.ts'
 import { ApprovalVoiceRelay, type AudioSessionArbiter, openVoiceSocket } from '../voice/index.ts'
@@ -108,7 +108,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
   }
 
   const notice = new PendingNotice(options.notifications, openInbox)
-  const createSource = (refused: (session: DesktopSession) => void) =>
+  const createSource = (refused: () => void) =>
     new NativeApprovalSource({
       currentSession,
       createClient: () =>

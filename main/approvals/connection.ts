@@ -34,8 +34,8 @@ interface ApprovalSourceOptions {
   /** A client of its own for each connection; it must never ask a second route. */
   createClient(): SiteClient
   now(): number
-  /** The site no longer knows this session. */
-  refused(session: DesktopSession): void
+  /** The site perhaps no longer knows the session. */
+  refused(): void
 }
 
 /** It was refused here, there was no connection, or the site no longer knew who asked: it has certainly not been made. */
@@ -210,11 +210,10 @@ export class NativeApprovalConnection {
 
   private async ask(request: Parameters<SiteClient['request']>[0]): Promise<unknown> {
     this.renew()
-    const { session } = this
     try {
       return await this.client.request(request)
     } catch (failure) {
-      if (failure instanceof SessionExpiredError) this.options.refused(session)
+      if (failure instanceof SessionExpiredError) this.options.refused()
       throw failure
     }
   }
