@@ -45,7 +45,18 @@ export const useNewerVersion = <Stored extends object>(record: string) => {
 }
 
 /** Why a save failed, and the way to somebody else's version when that was why. */
-export const SaveFailure = ({ failure, openNewer }: { failure: string; openNewer: (() => void) | undefined }) =>
+export const SaveFailure = ({
+  failure,
+  openNewer,
+  mayReplace = true,
+  onDismiss,
+}: {
+  failure: string
+  openNewer: (() => void) | undefined
+  /** Whether the next save puts what was typed in the place of the newer version. */
+  mayReplace?: boolean
+  onDismiss?: () => void
+}) =>
   failure !== '' && (
     <Notice
       tone="danger"
@@ -56,8 +67,11 @@ export const SaveFailure = ({ failure, openNewer }: { failure: string; openNewer
           </Button>
         )
       }
+      dismissLabel="Dismiss error"
+      onDismiss={onDismiss}
     >
       {failure}
-      {openNewer && ' What you typed is still here, but it is not saved. Save again to put it in the place of theirs.'}
+      {openNewer && ' What you typed is still here, but it is not saved.'}
+      {openNewer && mayReplace && ' Save again to put it in the place of theirs.'}
     </Notice>
   )

@@ -18,7 +18,7 @@ import {
   TextArea,
   useUnsaved,
 } from '../../kit/index.ts'
-import { DraftEndNotice, DraftEndState, useDraftEnd } from '../../record-frame/index.ts'
+import { DraftEndNotice, DraftEndState, SaveFailure, useDraftEnd } from '../../record-frame/index.ts'
 import {
   navigate,
   pathSegment,
@@ -220,30 +220,20 @@ export const SalesInvoiceComposer = ({
       </ComposerToolbar>
       <ComposerNotices>
         <DraftEndNotice {...end} />
-        {saving.failure && !end.sentence && (
-          <Notice
-            tone="danger"
-            action={
-              newer && (
-                <Button
-                  variant="text"
-                  size="small"
-                  onClick={() => {
-                    load(newer)
-                    forgetNewer()
-                    saving.forget()
-                  }}
-                >
-                  Open the newer version
-                </Button>
-              )
+        {!end.sentence && (
+          <SaveFailure
+            failure={saving.failure}
+            openNewer={
+              newer &&
+              (() => {
+                load(newer)
+                forgetNewer()
+                saving.forget()
+              })
             }
-            dismissLabel="Dismiss error"
+            mayReplace={false}
             onDismiss={saving.forget}
-          >
-            {saving.failure}
-            {newer && ' What you typed is still here, but it is not saved.'}
-          </Notice>
+          />
         )}
         {form.linesDropped && (
           <Notice tone="warning" onDismiss={() => setForm(now => ({ ...now, linesDropped: false }))}>

@@ -18,7 +18,7 @@ import {
   useReading,
   useUnsaved,
 } from '../../kit/index.ts'
-import { DraftEndNotice, DraftEndState, useDraftEnd } from '../../record-frame/index.ts'
+import { DraftEndNotice, DraftEndState, SaveFailure, useDraftEnd } from '../../record-frame/index.ts'
 import {
   navigate,
   pathSegment,
@@ -153,31 +153,19 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
       </ComposerToolbar>
       <ComposerNotices>
         <DraftEndNotice {...end} />
-        {saving.failure && !end.sentence && (
-          <Notice
-            tone="danger"
-            action={
-              newer && (
-                <Button
-                  variant="text"
-                  size="small"
-                  onClick={() => {
-                    load(newer)
-                    forgetNewer()
-                    saving.forget()
-                  }}
-                >
-                  Open the newer version
-                </Button>
-              )
+        {!end.sentence && (
+          <SaveFailure
+            failure={saving.failure}
+            openNewer={
+              newer &&
+              (() => {
+                load(newer)
+                forgetNewer()
+                saving.forget()
+              })
             }
-            dismissLabel="Dismiss error"
             onDismiss={saving.forget}
-          >
-            {saving.failure}
-            {newer &&
-              ' What you typed is still here, but it is not saved. Save again to put it in the place of theirs.'}
-          </Notice>
+          />
         )}
         {draft.amountsDropped && (
           <Notice tone="warning" onDismiss={() => setDraft(now => ({ ...now, amountsDropped: false }))}>
