@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { failureKind } from '../../shared/failures.ts'
 import { fields } from '../../shared/plain-checks.ts'
 import { holds } from '../../shared/same-values.ts'
 import { Button, Notice } from '../kit/index.ts'
@@ -25,21 +26,25 @@ export const useNewerVersion = <Stored extends object>(record: string) => {
       setShown(stored)
       setNewer(undefined)
     },
-    /** `now`: the record as it was read last. */
-    assertOwn: (payload: object, now: Stored | undefined): void => {
+    /** Saves the changes by `write`. `now`: the record as it was read last. */
+    saveOwn: async <Saved,>(changes: object, now: Stored | undefined, write: () => Promise<Saved>): Promise<Saved> => {
       setNewer(undefined)
       const isReplaced = ([field, value]: [string, unknown]) => {
         const saved = fields(now)[field]
         return asText(saved) !== asText(fields(shown)[field]) && !holds(saved, value, () => false)
       }
-      if (!shown || !now || !Object.entries(payload).some(isReplaced)) {
-        // What is sent may be stored though its answer gets lost: from then on a newer version may be one's own.
-        setShown(undefined)
-        return
+      if (shown && now && Object.entries(changes).some(isReplaced)) {
+        setShown(now)
+        setNewer(now)
+        throw new Error(`Somebody else has changed this ${record}.`)
       }
-      setShown(now)
-      setNewer(now)
-      throw new Error(`Somebody else has changed this ${record}.`)
+      try {
+        return await write()
+      } catch (failure) {
+        // It may be stored though its answer got lost: from then on a newer version may be one's own.
+        if ((failureKind(failure) ?? 'unavailable') === 'unavailable') setShown(undefined)
+        throw failure
+      }
     },
   }
 }

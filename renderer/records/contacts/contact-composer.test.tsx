@@ -135,7 +135,6 @@ it('opens the version that somebody else has saved, when asked', async () => {
   start('C/1')
   await type('Tax number', 'T1')
   server.form = () => stored({ displayName: 'Delmar', taxId: 'T2' })
-  await act(() => client.invalidateQueries())
   fireEvent.click(await button('Update contact'))
   fireEvent.click(await button('Open the newer version'))
   expect((await control('Tax number')).value).toBe('T2')

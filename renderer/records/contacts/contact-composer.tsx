@@ -15,7 +15,7 @@ import {
   useReading,
   useUnsaved,
 } from '../../kit/index.ts'
-import { SaveFailure, useNewerVersion } from '../../record-frame/index.ts'
+import { readAgain, SaveFailure, useNewerVersion } from '../../record-frame/index.ts'
 import { navigate, pathSegment, refreshAfter, SaveButton, useSaveShortcut, useSaving } from '../../shell/index.ts'
 import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
 import {
@@ -53,7 +53,7 @@ export const ContactComposer = ({
   const [changed, setChanged] = useState<ReadonlySet<ContactField>>(new Set())
   // Filled once; later answers change what may be written, never what was typed.
   const [seeded, setSeeded] = useState(false)
-  const { newer, begin, assertOwn } = useNewerVersion<BusinessContactForm>('contact')
+  const { newer, begin, saveOwn } = useNewerVersion<BusinessContactForm>('contact')
   // What the cache kept from before a change is no beginning.
   const beginning = isNew ? options && emptyForm(kind, options.defaultCountry ?? '') : !readingContact.isStale && stored
   if (!seeded && beginning) {
@@ -80,19 +80,19 @@ export const ContactComposer = ({
   const canSave = rights.party && blocked() === '' && !saving.running
   const save = () => {
     if (!canSave) return
-    saving.save(async () => {
-      // An answer may have come that isn't drawn yet.
-      const newest = client.getQueryData(contactFormQuery(kind, contactId ?? '').queryKey) ?? stored
+    saving.save(async mayGoOn => {
+      const newest = isNew ? undefined : await readAgain(readingContact)
+      mayGoOn()
       const now = contactRights({
         kind,
         contactId,
+        // An answer may have come that isn't drawn yet.
         options: client.getQueryData(contactOptionsQuery.queryKey) ?? options,
         stored: newest,
       })
       if (!now.party) throw new Error('Your account cannot save this contact.')
       const payload = savePayload(form, !isNew, now.may, changed)
-      assertOwn(payload, newest)
-      const { id } = await saveContact(payload, contactId)
+      const { id } = await saveOwn(payload, newest, () => saveContact(payload, contactId))
       void refreshAfter(client, 'contacts')
       return `/contacts/${kind}/${pathSegment(id)}`
     })

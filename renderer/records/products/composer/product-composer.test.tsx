@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { KnownFailure } from '../../../../shared/failures.ts'
 import { scriptBridge } from '../../../shell/bridge.fixture.ts'
 import { navigate, pathname, useAppStore } from '../../../shell/index.ts'
 import { emptyQueryCache } from '../../../shell/query-client.ts'
@@ -181,6 +182,21 @@ it('asks before a unit that somebody else has added is lost', async () => {
   await type('Box conversion', '8')
   await press('Update product')
   await waitFor(() => expect(sentTo('save_product')).toHaveLength(2))
+})
+
+it('asks before a picture of somebody else goes, also after a save that was turned down', async () => {
+  const rights = { writableFields: ['removeImage'], readableFields: ['imageUrl'] }
+  answers.product_form = () => form({ ...rights, imageUrl: '/files/mug.png' })
+  start('MUG/1')
+  await turnTo('Images')
+  await press('Remove')
+  answers.save_product = () => Promise.reject(new KnownFailure('declined', 'The product is locked.'))
+  await press('Update product')
+  await screen.findByText('The product is locked.')
+  answers.product_form = () => form({ ...rights, imageUrl: '/files/better.png' })
+  await press('Update product')
+  await screen.findByText(/^Somebody else has changed this product/)
+  expect(sentTo('save_product')).toHaveLength(1)
 })
 
 it("takes neither a save without an answer for somebody else's, nor the same in other words", async () => {

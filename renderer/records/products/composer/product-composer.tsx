@@ -104,7 +104,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
 
   // Filled once; later answers change what may be written, never what was typed.
   const [draft, setDraft] = useState<ProductDraft>()
-  const { newer, begin, assertOwn } = useNewerVersion<ProductFormRecord>('product')
+  const { newer, begin, saveOwn } = useNewerVersion<ProductFormRecord>('product')
   const fill = (product: ProductFormRecord | undefined, choices: ProductComposerOptions) => {
     setDraft({ form: product ? storedProduct(product, choices) : newProduct(choices), changed: new Set() })
     begin(product)
@@ -131,10 +131,11 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
       if (!isNew && Object.keys(payload).length === 0) {
         throw new Error('No permitted product changes are available to save.')
       }
-      assertOwn(payload, now)
+      // Of its picture, a stored product tells the address alone.
+      const changes = payload.imageUpload || payload.removeImage ? { ...payload, imageUrl: '' } : payload
       // The form is complete, and whoever may make products may write what each of them needs.
       const body = isNew ? { payload: payload as NewProductPayload } : { name: productId, payload }
-      const { id } = await writeBusiness('save_product', body)
+      const { id } = await saveOwn(changes, now, () => writeBusiness('save_product', body))
       refreshProductQueries(client, id, ...(isNew ? [] : [productId]))
       return pageOf(id)
     })
