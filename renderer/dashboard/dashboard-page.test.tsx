@@ -114,6 +114,17 @@ it('shows the stored figures while the service is away, and asks no more', async
   expect(screen.queryByText('Offline snapshot')).toBeNull()
 })
 
+it('takes no renewed session for a service that is away', async () => {
+  bridge.dashboardCache.read.mockResolvedValue(stored(111))
+  bridge.api.mockResolvedValue(earning(222)).mockImplementationOnce(async () => {
+    useAppStore.getState().setSession(erpnextSession({ companies: oneCompany }))
+    throw new KnownFailure('unavailable', 'Your Orvanta session changed. Try the operation again.')
+  })
+  start()
+  await sales('AED 222')
+  expect(screen.queryByText('Offline snapshot')).toBeNull()
+})
+
 it.each([
   ['the user', () => fireEvent.click(screen.getByRole('button', { name: 'Try again' }))],
   ['a change', () => void client.invalidateQueries({ queryKey: ['dashboard'] })],

@@ -74,7 +74,9 @@ const loadDashboard = async (filters: DashboardFilters): Promise<DashboardResult
     if (seesNoLess(session, useAppStore.getState().session)) await store(snapshot)
     return { snapshot, source: 'live', updatedAt: snapshot.generatedAt }
   } catch (failure) {
-    const stored = canUseOfflineSnapshot(failure) ? await readStored(filters) : null
+    // A session that was renewed meanwhile has its request refused: that isn't a service out of reach.
+    const isSame = useAppStore.getState().session === session
+    const stored = isSame && canUseOfflineSnapshot(failure) ? await readStored(filters) : null
     if (stored) return stored
     throw failure
   }
