@@ -40,7 +40,7 @@ export interface LibraryState {
   files: ReadonlyMap<number, readonly VynAiProjectFile[]>
   filesLoading: boolean
   filesError: string
-  /** Why a chat could not be renamed, moved or archived, or a project's texts not be saved once it was left. */
+  /** Why a chat could not be renamed, moved or archived. */
   error: string
 }
 

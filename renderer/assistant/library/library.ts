@@ -108,8 +108,6 @@ export const createLibrary = (service: LibraryService, live: LiveChats) => {
     loadArchived,
     isArchivedChat,
     findChat: (id: number) => store.findChat(id),
-    /** For what has failed after the user had gone on. */
-    tellError: (error: string) => store.set({ error }),
     clearError: () => store.set({ error: '' }),
 
     renameChat: async (id: number, title: string): Promise<boolean> => {

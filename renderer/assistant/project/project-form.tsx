@@ -6,7 +6,9 @@ import {
   MAX_PROJECT_NAME_LENGTH,
   type VynAiProject,
 } from '../../../shared/assistant/index.ts'
+import type { RendererSession } from '../../../shared/session.ts'
 import { Button, isFocusLost, Spinner, TextArea, TextField, useOneRun } from '../../kit/index.ts'
+import { useAppStore } from '../../shell/index.ts'
 import { useVynAiLibrary } from '../library/use-library.ts'
 import { unsavedTexts } from '../unsaved-texts.ts'
 import styles from './project-page.module.css'
@@ -54,7 +56,7 @@ const useLeaving = (leave: () => void) => {
 
 /** What the user may say about a project. Each field is saved when it is left. */
 export const ProjectForm = ({ project }: { project: VynAiProject }) => {
-  const { get, updateProject, tellError, clearError } = useVynAiLibrary()
+  const { get, updateProject } = useVynAiLibrary()
   const [unsaved] = useState(() => unsavedTexts<Partial<Texts>>('project'))
   /** Texts that differ from the project's own; the others follow it. */
   const [edits, setEdits] = useState(() => unsaved.of(project.id) ?? {})
@@ -74,14 +76,16 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
   const patchOf = (keys: readonly TextKey[]) =>
     Object.fromEntries(keys.map(key => [key, wanted[key]])) as Partial<Texts>
   /** The assistant goes on with the old instructions, and the form that would tell has gone. */
-  const keepUnsaved = (patch: Partial<Texts>) => {
+  const keepUnsaved = (patch: Partial<Texts>, author: RendererSession | null) => {
     if (!get().projects.some(({ id }) => id === project.id)) return
     unsaved.keep(project.id, patch)
-    tellError(`What you wrote in “${project.name}” could not be saved. Open the project to save it.`)
+    const message = `What you wrote in “${project.name}” could not be saved. Open the project to save it.`
+    if (author) useAppStore.getState().tellFailedSave({ author, message })
   }
   const save = (keys: readonly TextKey[]) => {
     if (keys.length === 0 || (keys.includes('name') && !isValid)) return
     const patch = patchOf(keys)
+    const { session } = useAppStore.getState()
     void run(async () => {
       const saving = updateProject(project.id, patch)
       // From the click on the project shows the new texts: the form can let go of its own.
@@ -91,21 +95,20 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
       } catch (reason) {
         // The project shows its old texts again. What was written stays in the form, to be saved once more.
         if (isShown()) setEdits(others => ({ ...patch, ...others }))
-        else keepUnsaved(patch)
+        else keepUnsaved(patch, session)
         throw reason
       }
       tellSaved()
     })
   }
   // From here on the form has it.
-  useEffect(() => {
-    if (unsaved.take(project.id)) clearError()
-  }, [unsaved, project.id, clearError])
+  useEffect(() => void unsaved.take(project.id), [unsaved, project.id])
   useLeaving(() => {
     const keys = changed.filter(key => key !== 'name' || isValid)
     if (keys.length === 0) return
     const patch = patchOf(keys)
-    updateProject(project.id, patch).catch(() => keepUnsaved(patch))
+    const { session } = useAppStore.getState()
+    updateProject(project.id, patch).catch(() => keepUnsaved(patch, session))
   })
   const field = (key: TextKey) => ({
     disabled: running,

@@ -2,6 +2,8 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { VynAiAttachment, VynAiProject, VynAiProjectFile } from '../../../shared/assistant/index.ts'
+import { useAppStore } from '../../shell/index.ts'
+import { erpnextSession } from '../../shell/sessions.fixture.ts'
 import { ConversationContext } from '../engine/index.ts'
 import { openPage } from '../engine/scripted-assistant.ts'
 import { createLibrary } from '../library/library.ts'
@@ -103,14 +105,17 @@ it('refuses an empty name, and keeps what could not be saved, to be saved again'
 })
 
 it('saves what is being written when the page goes, and keeps it when that fails', async () => {
-  const { user, field, updateProject, settle, conversation, library } = await open()
+  useAppStore.getState().setSession(erpnextSession())
+  const { user, field, updateProject, settle, conversation } = await open()
   await user.type(field('Description'), ', too')
   act(() => conversation.change({ projectPageId: null }))
   expect(updateProject.mock.calls).toEqual([[{ projectId: 5, description: 'For the accountant, too' }]])
   await settle('The network is gone.')
-  expect(library.get().error).toMatch('“Year-end” could not be saved')
+  expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toMatchObject([
+    expect.stringContaining('“Year-end” could not be saved'),
+  ])
   act(() => conversation.change({ projectPageId: 5 }))
-  expect([field('Description').value, library.get().error]).toEqual(['For the accountant, too', ''])
+  expect(field('Description').value).toBe('For the accountant, too')
   await user.click(screen.getByRole('button', { name: 'Save' }))
   await settle()
   expect(updateProject).toHaveBeenCalledTimes(2)
