@@ -116,7 +116,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
       now: () => clock.now(),
       refused,
     })
-  /** What is read by itself signs nobody out: a site that lets nobody read it would do so after each sign-in. */
+  /** What is read by itself has no session checked: a site that lets nobody read it would have it renewed each time. */
   const source = createSource(() => undefined)
   const journal = new ApprovalJournalStore(file('native-approval-recovery.json'), vault, facts.os, log)
   const recoveries = new ApprovalRecoveries({ currentSession, source, journal, deciding: () => coordinator.deciding })

@@ -175,7 +175,7 @@ export class ApprovalDecisions {
   }
 
   /**
-   * The decision has certainly not left: nothing is to be looked up, and the request can be decided on again. A review
+   * The decision was certainly not made: nothing is to be looked up, and the request can be decided on again. A review
    * that meanwhile took the outcome for uncertain learns better.
    */
   private async endUnsent(review: ActiveApprovalReview, attempt: ApprovalAttempt, failure: unknown): Promise<void> {

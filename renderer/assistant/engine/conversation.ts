@@ -137,7 +137,7 @@ export const createConversation = ({
     await transcript.reconcile(chatId).catch(() => undefined)
   }
 
-  /** The page's clock stands still while nothing on the page depends on it. */
+  /** The page's clock goes by seconds only while something on the page depends on it. */
   let tick: Stop | null = null
   const keepTime = (): void => {
     const { chatId, chatLoading, activityByChat, stoppingChats } = store.get()
