@@ -213,7 +213,18 @@ it('asks each question once for each of its revisions, and again only what was n
   service.questions = [question({ revision: 2, prompt: 'Which project, and which task?' })]
   desktop.push('progress')
   await settle()
-  expect(notices.map(({ body }) => body)).toEqual(['Which project is it for?', 'Which project, and which task?'])
+  expect(notices.map(({ body }) => body)).toEqual(['Which project, and which task?'])
+})
+
+it('takes a question away that was answered in its chat', async () => {
+  const { desktop, notices, service } = await start()
+  service.questions = [question(), question({ id: '00000000-0000-4000-8000-000000000002', prompt: 'And the task?' })]
+  desktop.push('completed')
+  await settle()
+  service.questions.shift()
+  desktop.push('queued')
+  await settle()
+  expect(notices.map(({ body }) => body)).toEqual(['And the task?'])
 })
 
 it('sends the first answer of a notification, again under its token when need be, and no other', async () => {

@@ -54,8 +54,8 @@ export class Clarifications {
     const { remote } = this.options
     await this.forgetSettled(scope, generation)
     const seen = new Set<string>()
+    const waiting: BackgroundClarification[] = []
     let cursor: string | undefined
-    let count = 0
     for (let page = 0; page < MAX_PAGES; page++) {
       const { clarifications, next_cursor } = await this.work.call(scope, generation, session =>
         remote.pendingClarifications(session, cursor),
@@ -63,14 +63,20 @@ export class Clarifications {
       for (const question of clarifications) {
         const isOwn = question.owner_user_id === policy.owner_user_id && question.business_id === policy.business_id
         if (question.state !== 'pending' || !isOwn) continue
-        count++
+        waiting.push(question)
         await this.present(question, scope, generation)
       }
-      if (!next_cursor || seen.has(next_cursor)) break
+      if (!next_cursor) {
+        // What was answered in its chat isn't asked any more: an answer to it would reach nobody.
+        const isOver = (binding: ClarificationBinding) => !waiting.some(question => currentBinding(question, binding))
+        if (this.closeQuestions(isOver)) await this.work.save()
+        break
+      }
+      if (seen.has(next_cursor)) break
       seen.add(next_cursor)
       cursor = next_cursor
     }
-    return count
+    return waiting.length
   }
 
   /** An answer that is kept has no use once its question is settled. */
@@ -210,8 +216,8 @@ export class Clarifications {
   }
 
   /** What tells of an unsent answer stays. */
-  closeQuestions(): boolean {
-    return this.dismissAll(this.work.data.notifications.filter(({ tag }) => !this.unsent.has(tag)))
+  closeQuestions(isMeant: (binding: ClarificationBinding) => boolean = () => true): boolean {
+    return this.dismissAll(this.work.data.notifications.filter(one => !this.unsent.has(one.tag) && isMeant(one)))
   }
 
   /** Takes notifications away until the work goes on. Answers whether any stood there. */
