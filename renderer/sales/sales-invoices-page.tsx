@@ -36,6 +36,8 @@ export const SalesInvoicesPage = () => {
   const { invoiceDueDateViews } = releaseCapabilitiesForBackend(session?.backend)
   const currency = resolveCurrency(data?.currency, session?.currency)
   const figures = Object.entries(invoiceDueDateViews ? byDueDate : byPayment)
+  // What could not be measured comes as 0.
+  const isMeasured = (data?.availability?.invoices ?? 'measured') === 'measured'
 
   return (
     <section aria-label="Sales invoices" className={styles.page}>
@@ -44,7 +46,10 @@ export const SalesInvoicesPage = () => {
         ofSales
         problem={problem}
         failure={dashboardNeedsCompany(filters, session) ? CHOOSE_A_BUSINESS : error?.message}
-        figures={figures.map(([label, of]) => ({ label, value: data && formatMoney(of(data.invoices), currency) }))}
+        figures={figures.map(([label, of]) => ({
+          label,
+          value: data && (isMeasured ? formatMoney(of(data.invoices), currency) : '—'),
+        }))}
       />
       <InvoiceList
         filters={filters}

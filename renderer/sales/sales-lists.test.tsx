@@ -17,6 +17,7 @@ let records: object[]
 const summary = { currency: 'AED', paid: 5, due: 3.5, overdue: 1, total: 9.5 }
 const dashboard = {
   currency: 'AED',
+  availability: { invoices: 'measured' },
   invoices: { paid: 7, notYetDue: 2, overdue: 1, dueToday: 4, outstanding: 3, total: { value: 1234.5 } },
 }
 
@@ -26,6 +27,7 @@ beforeEach(() => {
   scriptListEnd()
   const { bridge } = scriptBridge()
   asked = []
+  dashboard.availability.invoices = 'measured'
   records = [{ id: 'A/1', title: 'ada', subtitle: '', status: 'Paid', date: '2026-03-09', amount: 1250.5 }]
   bridge.api.mockImplementation(async (request: RendererApiRequest) => {
     const name = request.path.split('.').at(-1) ?? ''
@@ -68,6 +70,13 @@ it('asks for one business before it adds up several currencies, and names what b
   await waitFor(() => expect(tabs()).toEqual(['Paid', 'Outstanding', 'All']))
   expect(lastView()).toBe('all')
   await waitFor(() => expect(figures()).toEqual(['Payment receivedAED 7', 'OutstandingAED 3', 'TotalAED 1,235']))
+})
+
+it('takes totals that nobody could measure for no zeros', async () => {
+  dashboard.availability.invoices = 'unavailable'
+  show(<SalesInvoicesPage />)
+  await screen.findByText('Total')
+  await waitFor(() => expect(figures()).toEqual(['Payment received—', 'Outstanding—', 'Total—']))
 })
 
 it('adds up no purchases in several currencies', async () => {
