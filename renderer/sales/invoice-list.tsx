@@ -14,6 +14,7 @@ import {
   ReadNotice,
   type ReadProblem,
   RecordId,
+  statusTone,
   Tabs,
   useFocusKept,
 } from '../kit/index.ts'
@@ -52,7 +53,9 @@ interface InvoiceListProps extends InvoiceKind {
 const showsAll = ({ preset, to, warehouse, shift, customer }: WorkspaceFilters, view: InvoiceView): boolean =>
   view === 'all' && preset === 'this_month' && Number(to.slice(-2)) > 7 && !warehouse && !shift && !customer
 
-const isDraft = ({ status }: RecordSummary) => status.trim().toLowerCase() === 'draft'
+/** What tells that nothing is owed, whatever the amount says. */
+const markOf = ({ status }: RecordSummary): string | undefined =>
+  ['Draft', 'Cancelled'].find(mark => mark.toLowerCase() === status.trim().toLowerCase())
 
 /** Sales or purchase invoices under the global filters, by their payment. */
 export const InvoiceList = ({
@@ -94,12 +97,15 @@ export const InvoiceList = ({
       {
         title: 'Invoice #',
         width: 'minmax(150px, 1fr)',
-        cell: one => (
-          <span className={styles.number}>
-            <RecordId>{`#${numberOf(one)}`}</RecordId>
-            {isDraft(one) && <Badge tone="neutral">Draft</Badge>}
-          </span>
-        ),
+        cell: one => {
+          const mark = markOf(one)
+          return (
+            <span className={styles.number}>
+              <RecordId>{`#${numberOf(one)}`}</RecordId>
+              {mark && <Badge tone={statusTone(mark)}>{mark}</Badge>}
+            </span>
+          )
+        },
       },
       {
         title: 'Amount',

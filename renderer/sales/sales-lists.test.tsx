@@ -79,6 +79,14 @@ it('takes totals that nobody could measure for no zeros', async () => {
   await waitFor(() => expect(figures()).toEqual(['Payment received—', 'Outstanding—', 'Total—']))
 })
 
+it('marks invoices that nobody owes', async () => {
+  records = ['draft', 'Cancelled', 'Paid'].map(status => ({ ...records[0], id: status[0]?.toUpperCase(), status }))
+  show(<SalesInvoicesPage />)
+  await screen.findByText('#P')
+  const numbers = ['#D', '#C', '#P'].map(number => screen.getByText(number).parentElement?.textContent)
+  expect(numbers).toEqual(['#DDraft', '#CCancelled', '#P'])
+})
+
 it('adds up no purchases in several currencies', async () => {
   show(<PurchaseInvoicesPage allowOutput />, erpnextSession())
   await screen.findByText('Choose a business in the header to view invoice totals in its currency.')
