@@ -195,7 +195,7 @@ export const DashboardLayout = ({
           <PurchasePayments {...payments} opens={opensPurchases} />
           <TrendingProducts
             products={snapshot.trendingProducts}
-            listed={areas.lists}
+            listed={areas.lists.sales}
             period={period}
             account={account}
           />

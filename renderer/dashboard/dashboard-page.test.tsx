@@ -224,3 +224,14 @@ it('shows each back end what it measures', async () => {
   // There were sales, after all.
   expect(panel('Top customers')).toContain('Top customers unavailable')
 })
+
+it('says to whoever may see no sales or purchases that there is no list, not that there were none', async () => {
+  const { availability } = snapshotOf()
+  const none = { trendingProducts: [], topCustomers: [], topSuppliers: [] }
+  const unseen = { revenue: 'unavailable', purchases: 'unavailable' } as const
+  bridge.api.mockResolvedValue(snapshotOf({ ...none, availability: { ...availability, ...unseen } }))
+  start()
+  await sales('Data unavailable')
+  for (const name of ['Trending Products', 'Top customers', 'Top suppliers'])
+    expect(panel(name)).toContain(`${name} unavailable`)
+})

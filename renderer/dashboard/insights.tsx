@@ -35,7 +35,7 @@ export const BusinessInsights = (props: Props) => {
           kicker="Sales"
           title="Top customers"
           items={topCustomers}
-          listed={areas.lists}
+          listed={areas.lists.sales}
           none={['No top customers', 'Customer sales in this period will appear here.']}
         >
           {(item, index) => <RankingRow key={item.id} kind="customer" {...{ item, index, currency, account }} />}
@@ -46,7 +46,7 @@ export const BusinessInsights = (props: Props) => {
           kicker="Purchases"
           title="Top suppliers"
           items={topSuppliers}
-          listed={areas.lists}
+          listed={areas.lists.purchases}
           none={['No top suppliers', 'Supplier purchases in this period will appear here.']}
         >
           {(item, index) => <RankingRow key={item.id} kind="supplier" {...{ item, index, currency, account }} />}
@@ -56,7 +56,7 @@ export const BusinessInsights = (props: Props) => {
             kicker="Purchases"
             title="Most purchased"
             items={mostPurchased}
-            listed={areas.lists}
+            listed={areas.lists.purchases}
             none={['No purchased products', 'Most purchased items in this period will appear here.']}
           >
             {(item, index) => <ProductRankingRow key={item.id} {...{ item, index, account }} />}
@@ -66,7 +66,7 @@ export const BusinessInsights = (props: Props) => {
           kicker="Activity"
           title="Recent transactions"
           items={recentTransactions}
-          listed={areas.lists}
+          listed={areas.lists.transactions}
           none={['No recent transactions', 'Sales, purchases, payments and expenses in this period will appear here.']}
         >
           {transaction => (

@@ -13,8 +13,8 @@ export interface MeasuredAreas {
   netProfit: DashboardStatus
   purchases: DashboardStatus
   stock: DashboardStatus
-  /** Whether products, customers, suppliers and transactions are listed; Vyn POS tells only totals. */
-  lists: boolean
+  /** What is listed beside the totals, which are all that Vyn POS tells. */
+  lists: Record<'sales' | 'purchases' | 'transactions', boolean>
   /** The expenses panel is about claims of the staff. */
   claims: boolean
   /** How much of the expenses is paid; null when that isn't known. */
@@ -37,6 +37,7 @@ export const measuredAreas = (snapshot: DashboardSnapshot, backend?: Backend): M
     expenses.source === 'generalLedger' ||
     expenses.source === 'expenseClaims'
   const split = expenseSplit(snapshot, claims)
+  const listed = expenses.source !== 'vynTransactions'
   return {
     cashflow: availability?.cashflow ?? 'measured',
     invoices: isSettled(invoices) ? (availability?.invoices ?? 'measured') : 'unavailable',
@@ -46,7 +47,11 @@ export const measuredAreas = (snapshot: DashboardSnapshot, backend?: Backend): M
     netProfit: availability?.netProfit ?? 'measured',
     purchases: !purchases || isSettled(purchases) || bought === 'notApplicable' ? bought : 'unavailable',
     stock: availability?.stock ?? 'measured',
-    lists: expenses.source !== 'vynTransactions',
+    lists: {
+      sales: listed && revenue !== 'unavailable',
+      purchases: listed && bought !== 'unavailable',
+      transactions: listed,
+    },
     claims,
     expensePayments: validPaymentSummary(split) ? split : null,
   }
