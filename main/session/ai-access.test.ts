@@ -85,6 +85,22 @@ describe('an operation of the assistant', () => {
     expect(broker.active).not.toBeNull()
   })
 
+  it.each([
+    ['asks for a new sign-in where the workspace has ended the session', 'refused', null],
+    ['leaves a workspace signed in that refuses new proofs alone', 'ok', 'ada'],
+  ] as const)('%s', async (_name, renewal, user) => {
+    const { auth, broker, clock, proofs } = await workspace(30 * MINUTE)
+    auth.answer = call => (call === 'refresh' ? renewal : 'refused')
+    const ask = async () => {
+      await expect(proofs.withVynAiSession(operation(1))).rejects.toThrow('could not reconnect yet')
+      await clock.pass(1_000)
+    }
+    await ask()
+    expect(broker.active?.user.id ?? null).toBe(user)
+    if (user) await ask()
+    expect(auth.calls.filter(call => call === 'refresh')).toHaveLength(1)
+  })
+
   it('ends a Vyn POS session whose renewed credential is rejected too', async () => {
     const { auth, broker, proofs } = await pos()
     await expect(proofs.withVynAiSession(operation(2))).rejects.toThrow(SessionExpiredError)

@@ -173,8 +173,12 @@ export class AssistantProofUpkeep {
     } catch (failure) {
       const successor = this.vynAiSuccessor(expected)
       if (successor) return successor
-      if (!this.broker.continuation(expected)) throw sessionChanged()
+      const current = this.broker.continuation(expected)
+      if (!current) throw sessionChanged()
       log('warn', 'Enterprise Vyn AI proof exchange deferred', { name: errorName(failure) })
+      // A site may refuse the exchange alone: the renewal tells, and ends the session that is over.
+      if (failure instanceof SessionExpiredError && current.vyn && !this.broker.isJustGiven(current))
+        this.broker.scheduleRenewal(0)
       throw notReconnected()
     }
   }

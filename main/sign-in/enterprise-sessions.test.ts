@@ -262,6 +262,14 @@ describe("the assistant's proof", () => {
     expect(await bench.stored()).toMatchObject({ token: deviceToken(2), vyn: { access_token: 'access-2' } })
   })
 
+  it('tells that the workspace has ended the session', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    bench.servers.on('/auth/refresh', refusal(401))
+    bench.servers.on('create_vyn_ai_exchange', ended)
+    await expect(bench.auth.refreshVynAiProof(session)).rejects.toBeInstanceOf(SessionExpiredError)
+  })
+
   it('hands over the rotated session when the exchange fails after all', async () => {
     const bench = await createAuthBench()
     const session = await bench.signInToSite()

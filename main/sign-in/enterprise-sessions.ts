@@ -63,6 +63,10 @@ const failureStatus = (failure: unknown): number | undefined => {
   return failure instanceof SiteStatusError ? failure.status : undefined
 }
 
+/** Where the site no longer knows the device's token, the session is over. */
+const orExpiry = (failure: unknown): unknown =>
+  failure instanceof SiteStatusError && failure.refused && failure.status === 401 ? new SessionExpiredError() : failure
+
 /** Sessions of Vyn Enterprise workspaces, and the proof with which they reach the assistant. */
 export class EnterpriseSessions {
   /** A proof that the workspace was opened without, because it took too long. */
@@ -136,9 +140,7 @@ export class EnterpriseSessions {
       const rotated = await this.rotateEnterpriseDeviceSession(keeper.newestOf(held), hold)
       return await this.attachEnterpriseVynProofBestEffort(rotated, hold, false)
     } catch (failure) {
-      if (failure instanceof SiteStatusError && failure.refused && failure.status === 401)
-        throw new SessionExpiredError()
-      throw failure
+      throw orExpiry(failure)
     }
   }
 
@@ -152,7 +154,11 @@ export class EnterpriseSessions {
       return keeper.newestOf(held)
     }
     const session = stripInvalidEnterpriseVynProof(keeper.newestOf(held), clock.now())
-    return this.proveWithRotation(session, keeper.hold(), (...given) => this.renewEnterpriseVynProof(...given))
+    try {
+      return await this.proveWithRotation(session, keeper.hold(), (...given) => this.renewEnterpriseVynProof(...given))
+    } catch (failure) {
+      throw orExpiry(failure)
+    }
   }
 
   /** A proof from a new assertion, however long the old one would still last. */
