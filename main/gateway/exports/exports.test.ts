@@ -42,6 +42,7 @@ describe('an export', () => {
   it.each([
     ['Ümsatz 1/2.csv', '-msatz-1-2.csv'],
     ['a'.repeat(150), 'a'.repeat(100)],
+    [`${'a'.repeat(150)}.csv`, `${'a'.repeat(96)}.csv`],
     ['', 'orvanta-export.csv'],
     [undefined, 'orvanta-export.csv'],
   ])('named %j is offered as %j', async (filename, suggested) => {

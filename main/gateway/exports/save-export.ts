@@ -1,13 +1,15 @@
 import type { Dialogs } from '../../../platform/index.ts'
 import { fields } from '../../../shared/checks.ts'
-import { type LiveWindow, writeChosenFile } from '../../core/index.ts'
+import { type LiveWindow, safeFileName, writeChosenFile } from '../../core/index.ts'
 
 const MAXIMUM_BYTES = 10 * 1024 * 1024
 const LONGEST_NAME = 100
 
 const suggestedName = (filename: unknown): string =>
-  (typeof filename === 'string' && filename.replace(/[^A-Za-z0-9._-]/g, '-').slice(0, LONGEST_NAME)) ||
-  'orvanta-export.csv'
+  safeFileName(typeof filename === 'string' ? filename.replace(/[^A-Za-z0-9._-]/g, '-') : '', {
+    otherwise: 'orvanta-export.csv',
+    longest: LONGEST_NAME,
+  })
 
 /** True once the export lies where the user wants it, false when the user cancels. */
 export const saveExport = async (
