@@ -179,6 +179,17 @@ describe('preparing a PDF', () => {
     await expect(api.downloadPdf(doctype, 'SI-2', { previewId })).rejects.toThrow(INVALID)
   })
 
+  it('makes a new one once the document was opened anew, and still knows the previewed one', async () => {
+    const { api } = setUp()
+    const first = await api.downloadPdf(doctype, name)
+    await api.documentPdfOptions(doctype, 'SI-2').catch(() => undefined)
+    expect((await api.downloadPdf(doctype, name)).pdf.receiptId).toBe('R1')
+    await api.documentPdfOptions(doctype, name)
+    expect((await api.downloadPdf(doctype, name)).pdf.receiptId).toBe('R2')
+    const { previewId } = first.pdf
+    expect((await api.downloadPdf(doctype, name, { previewId })).pdf.receiptId).toBe('R1')
+  })
+
   it('refuses a kept PDF that has changed', async () => {
     const { api, answers } = setUp()
     const { pdf } = await api.downloadPdf(doctype, name)

@@ -57,7 +57,9 @@ export class DocumentPdfs {
     private readonly source: PdfSource,
   ) {}
 
+  /** Asked for whenever the document is opened. It may have been paid since its last PDF, and a statement is of its day. */
   async options(doctype: string, name: string): Promise<DocumentPdfOptions> {
+    this.memory.forgetChoices({ doctype, name })
     return (await this.known(doctype, name)).options
   }
 

@@ -52,6 +52,12 @@ export class PdfMemory {
     return this.selections.get(selection)
   }
 
+  /** The next PDF of this document is made anew, whatever was chosen; one that is named by its id stays. */
+  forgetChoices({ doctype, name }: Pick<Preview, 'doctype' | 'name'>): void {
+    for (const preview of this.previews.values())
+      if (preview.doctype === doctype && preview.name === name) this.selections.delete(preview.selection)
+  }
+
   remember(
     target: Pick<Preview, 'doctype' | 'name' | 'selection'>,
     { content, ...receipt }: DocumentPdfReceipt,
