@@ -89,15 +89,10 @@ describe('an operation of the assistant', () => {
     ['asks for a new sign-in where the workspace has ended the session', 'refused', null],
     ['leaves a workspace signed in that refuses new proofs alone', 'ok', 'ada'],
   ] as const)('%s', async (_name, renewal, user) => {
-    const { auth, broker, clock, proofs } = await workspace(30 * MINUTE)
+    const { auth, broker, proofs } = await workspace(30 * MINUTE)
     auth.answer = call => (call === 'refresh' ? renewal : 'refused')
-    const ask = async () => {
-      await expect(proofs.withVynAiSession(operation(1))).rejects.toThrow('could not reconnect yet')
-      await clock.pass(1_000)
-    }
-    await ask()
+    for (const _ of [1, 2]) await expect(proofs.withVynAiSession(operation(1))).rejects.toThrow()
     expect(broker.active?.user.id ?? null).toBe(user)
-    if (user) await ask()
     expect(auth.calls.filter(call => call === 'refresh')).toHaveLength(1)
   })
 
@@ -201,7 +196,7 @@ it('answers a refused assistant connection with a new proof, then only with a re
   refusals.enterprise()
   expect(said.at(-1)).toBe('reconcile')
   await clock.pass(MINUTE)
-  auth.answer = () => 'refused'
+  auth.answer = () => 'network'
   refusals.enterprise()
   await quiet()
   expect(auth.calls).toEqual(['proof', 'proof'])

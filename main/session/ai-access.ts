@@ -176,11 +176,21 @@ export class AssistantProofUpkeep {
       const current = this.broker.continuation(expected)
       if (!current) throw sessionChanged()
       log('warn', 'Enterprise Vyn AI proof exchange deferred', { name: errorName(failure) })
-      // A site may refuse the exchange alone: the renewal tells, and ends the session that is over.
       if (failure instanceof SessionExpiredError && current.vyn && !this.broker.isJustGiven(current))
-        this.broker.scheduleRenewal(0)
+        await this.endIfOver(current)
       throw notReconnected()
     }
+  }
+
+  /**
+   * A site may refuse new proofs alone, so the session's renewal tells. A message that was refused waits for the next
+   * sign-in only if its page has gone before it hears of the refusal.
+   */
+  private async endIfOver(session: DesktopSession): Promise<void> {
+    const renewal = await this.broker.renewActiveSession(session).catch(failure => failure)
+    if (!(renewal instanceof SessionExpiredError) || this.broker.active !== session) return
+    await this.broker.expireSession(true)
+    throw renewal
   }
 
   private async renewVynSession(expected: DesktopSession): Promise<DesktopSession> {
@@ -270,7 +280,7 @@ export class AssistantProofUpkeep {
     }
   }
 
-  /** The service has already dropped the assistant's connection. The workspace stays signed in whatever comes of it. */
+  /** The service has already dropped the assistant's connection. That alone signs nobody out of the workspace. */
   private async onRealtimeRefusal(): Promise<void> {
     const { clock, log, realtime } = this.services
     const session = this.broker.active
