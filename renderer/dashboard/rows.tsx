@@ -101,6 +101,7 @@ const statusTones: Record<string, string | undefined> = {
   overdue: styles.danger,
   unpaid: styles.danger,
   cancelled: styles.danger,
+  rejected: styles.danger,
 }
 
 export const RecentTransactionRow = ({

@@ -4,6 +4,7 @@ const tones: Record<string, Tone> = {
   'on-hold': 'warning',
   overdue: 'danger',
   cancelled: 'danger',
+  rejected: 'danger',
   unpaid: 'danger',
   due: 'danger',
   partial: 'warning',
