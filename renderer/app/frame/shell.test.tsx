@@ -343,6 +343,18 @@ it('opens one menu of the top bar at a time, and Escape closes the innermost lay
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Filters' }))
 })
 
+it('offers the reports no filter that they don’t take, and names none as theirs', async () => {
+  navigate('/sales/reports/products')
+  await start()
+  act(() => useAppStore.getState().setFilters({ warehouse: 'Main store', customer: 'ada' }))
+  await user.click(screen.getByRole('button', { name: 'Filters' }))
+  const filters = within(await screen.findByRole('dialog', { name: 'Filters' }))
+  expect(filters.queryByText(/Main store|ada/)).toBeNull()
+  await user.click(filters.getByRole('button', { name: 'Filters' }))
+  await filters.findByLabelText('From date')
+  expect([filters.queryByLabelText('Business location'), filters.queryByLabelText('Customer')]).toEqual([null, null])
+})
+
 it('leaves no menu of the top bar to open by itself when its page is shown again', async () => {
   await start()
   await user.click(screen.getByRole('button', { name: 'Filters' }))

@@ -2,7 +2,7 @@ import { ListFilter, Menu as MenuIcon, Search } from 'lucide-react'
 import { type Ref, useState } from 'react'
 import type { RendererSession } from '../../../shared/session.ts'
 import { classes, IconButton, Popover, WindowControls } from '../../kit/index.ts'
-import { FilterBar, type FilterBarProps, withShortcutHint } from '../../shell/index.ts'
+import { FilterBar, type FilterBarProps, isWithin, withShortcutHint } from '../../shell/index.ts'
 import { ConnectionBadge } from './connection-badge.tsx'
 import { HelpMenu } from './help-menu.tsx'
 import { Notifications } from './notifications.tsx'
@@ -21,6 +21,8 @@ const filterVariants: Record<string, FilterBarProps> = {
   '/projects': { projectsOnly: true },
   '/wallet': { walletOnly: true },
 }
+/** They cover a period of a business, whatever location or customer is chosen. */
+const ofReports: FilterBarProps = { walletOnly: true }
 
 export const TopBar = ({
   session,
@@ -78,7 +80,7 @@ export const TopBar = ({
             trigger={<IconButton label="Filters" icon={ListFilter} iconSize={18} className={styles.tool} />}
           >
             <div className={styles.filters}>
-              <FilterBar {...filterVariants[section]} />
+              <FilterBar {...(isWithin(path, '/sales/reports') ? ofReports : filterVariants[section])} />
             </div>
           </Popover>
         )}
