@@ -385,18 +385,36 @@ it('goes on with an upload through a renewal, also when the page is drawn anew f
   await screen.findByText('6 files · 6 uploaded')
 })
 
-it.each([
-  ['the page is left', () => navigate('/')],
-  ['another account signs in', () => useAppStore.getState().setSession(erpnextSession({ companies: [] }))],
-])('ends an upload when %s', async (_, leave) => {
+it('ends an upload when another account signs in', async () => {
   const { unmount, end } = await startSix(erpnextSession())
-  act(leave)
+  act(() => useAppStore.getState().setSession(erpnextSession({ companies: [] })))
   unmount()
   await end()
-  navigate('/files')
   start()
   await screen.findByText('This folder is empty')
   expect(files.uploadPaths).toHaveBeenCalledTimes(3)
+  expect(screen.queryByRole('region', { name: 'Upload progress' })).toBeNull()
+})
+
+it('ends an upload when the page is left, and goes on with the rest when asked', async () => {
+  const { unmount, end } = await startSix(erpnextSession())
+  act(() => navigate('/'))
+  unmount()
+  await end()
+  expect(files.uploadPaths).toHaveBeenCalledTimes(3)
+  navigate('/files')
+  const again = start()
+  await screen.findByText('6 files · 3 uploaded · 3 failed')
+  press('Retry failed')
+  await settle()
+  // Nothing is left to tell of the last three.
+  act(() => navigate('/'))
+  again.unmount()
+  await end()
+  expect(files.uploadPaths).toHaveBeenCalledTimes(6)
+  navigate('/files')
+  start()
+  await screen.findByText('This folder is empty')
   expect(screen.queryByRole('region', { name: 'Upload progress' })).toBeNull()
 })
 

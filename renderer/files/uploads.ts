@@ -15,6 +15,8 @@ interface Run {
   /** As it was ticked when the run began. */
   readonly extract: boolean
   cancelled: boolean
+  /** The user has gone to another page. */
+  left: boolean
   /** What was taken out of archives that hold something else too. */
   extracted: number
   readonly leftOut: SkippedFile[]
@@ -54,14 +56,18 @@ export const showNotice = (text: string, tone: FilesNotice['tone'] = 'danger'): 
   hold({ notice: text === '' ? null : { text, tone } })
 }
 
-export const isFilesPageOf = (account: string): boolean =>
-  pathname() === '/files' && filesAccount(useAppStore.getState().session) === account
+const isSignedIn = (account: string): boolean => filesAccount(useAppStore.getState().session) === account
+
+export const isFilesPageOf = (account: string): boolean => pathname() === '/files' && isSignedIn(account)
 
 /** The page shows this account from now on. Answers what to do when the page goes. */
 export const openUploads = (account: string): (() => void) => {
   if (held().account !== account) hold({ account, ...nothing })
   return () => {
-    if (!isFilesPageOf(account)) hold({ account: '', ...nothing })
+    if (isFilesPageOf(account)) return
+    const { run } = held()
+    if (run && isSignedIn(account)) run.left = true
+    else hold({ account: '', ...nothing })
   }
 }
 
@@ -92,23 +98,24 @@ export const changing = async <T>(change: Promise<T>): Promise<T> => {
 const begin = (extract: boolean): Run | null => {
   const { account, run } = held()
   if (run || !isFilesPageOf(account)) return null
-  const begun = { account, extract, cancelled: false, extracted: 0, leftOut: [], folders: new Map() }
+  const begun = { account, extract, cancelled: false, left: false, extracted: 0, leftOut: [], folders: new Map() }
   hold({ run: begun })
   return begun
 }
 
-const isActive = (run: Run): boolean => held().run === run && !run.cancelled && isFilesPageOf(run.account)
+const isActive = (run: Run): boolean => held().run === run && !run.cancelled && !run.left && isFilesPageOf(run.account)
 
 const finish = (run: Run): void => {
   if (held().run === run) {
-    const { notice } = held()
+    const { notice, entries } = held()
     const left = extractionNotice(run.extracted, run.leftOut)
     hold({
       run: null,
       notice: left === '' ? notice : { text: [notice?.text, left].filter(Boolean).join(' '), tone: 'warning' },
     })
-    // The page was left while it was being drawn anew.
-    if (!isFilesPageOf(run.account)) hold({ account: '', ...nothing })
+    // The page was left meanwhile.
+    const isToTell = isSignedIn(run.account) && entries.some(({ status }) => status === 'failed')
+    if (!isFilesPageOf(run.account) && !isToTell) hold({ account: '', ...nothing })
   }
   refreshFiles()
 }
@@ -156,8 +163,8 @@ const ensureFolders = async (run: Run, folders: readonly UploadedFolder[]): Prom
   }
 }
 
-const runEntries = (run: Run, entries: readonly UploadEntry[]): Promise<void> =>
-  runUploadQueue({
+const runEntries = async (run: Run, entries: readonly UploadEntry[]): Promise<void> => {
+  await runUploadQueue({
     entries,
     cancelled: () => !isActive(run),
     onChange: changed => hold({ entries: held().entries.map(entry => (entry.id === changed.id ? changed : entry)) }),
@@ -173,6 +180,14 @@ const runEntries = (run: Run, entries: readonly UploadEntry[]): Promise<void> =>
       run.leftOut.push(...skipped)
     },
   })
+  if (!run.left || run.cancelled) return
+  // Nobody has asked for the end: who comes back sees what is missing, and can go on with it.
+  const own = new Set(entries.map(({ id }) => id))
+  const error = 'You left the page before this file’s turn.'
+  const told = (entry: UploadEntry): UploadEntry =>
+    own.has(entry.id) && entry.status === 'queued' ? { ...entry, status: 'failed', error } : entry
+  hold({ entries: held().entries.map(told) })
+}
 
 let uploadsSoFar = 0
 const nextUploadId = () => `upload-${++uploadsSoFar}`
