@@ -240,3 +240,23 @@ it('turns numbered pages, begins anew with another search, and follows a list th
   await screen.findByRole('row', { name: 'Open 1' })
   expect(asked()).toEqual(['b3', 'b1'])
 })
+
+it('counts no records while those of another selection are on their way', async () => {
+  const Counted = ({ search }: { search: string }) => {
+    const records = useNumberedRecords({ domain: 'projects', search })
+    return (
+      <RecordListFrame title="Lamps" count={`${records.count} lamps`} table={table} records={records} texts={texts} />
+    )
+  }
+  answers(45, 20)
+  const redraw = show(<Counted search="a" />)
+  await screen.findByRole('table')
+  fireEvent.click(screen.getByRole('button', { name: 'Next page' }))
+  screen.getByText('Loading lamps…')
+  screen.getByText('45 lamps')
+  await screen.findByRole('table')
+  api.mockReturnValue(new Promise(() => {}))
+  redraw(<Counted search="b" />)
+  screen.getByText('Loading lamps…')
+  expect(screen.queryByText('45 lamps')).toBeNull()
+})

@@ -1,7 +1,8 @@
 // How a list reads its records: page after page while somebody scrolls, or one numbered page at a time.
 
-import { type InfiniteData, keepPreviousData, useInfiniteQuery, useQuery } from '@tanstack/react-query'
+import { type InfiniteData, useInfiniteQuery, useQuery } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import { fields } from '../../shared/plain-checks.ts'
 import type { RecordPage, RecordSummary } from '../../shared/records.ts'
 import type { Asks, Gives } from '../../shared/requests/index.ts'
 import { type NumberedPages, type Reading, type useNextPageSentinel, usePageNumber, useReading } from '../kit/index.ts'
@@ -133,11 +134,16 @@ export const useEndlessRecords = <
 
 /** One page at a time, with its number below the list. Another selection begins at its first page. */
 export const useNumberedRecords = (params: Unpaged<Asks<'list_records'>>): Records<RecordSummary> => {
-  const [current, turnTo] = usePageNumber(JSON.stringify(params))
+  const selection = JSON.stringify(params)
+  const [current, turnTo] = usePageNumber(selection)
   const query = useQuery({
     ...businessQuery(scopeOf({ params }), 'list_records', { ...params, page: current, page_size: PAGE_SIZE }),
-    // Only for the number of pages: without it, the button that turned the page would lose the focus.
-    placeholderData: keepPreviousData,
+    // Only for the number of pages: without it, the button that turned the page would lose the focus. Another selection
+    // has another number.
+    placeholderData: (shown, last) => {
+      const asked = { ...fields(last?.queryKey.at(-1)), page: undefined, page_size: undefined }
+      return JSON.stringify(asked) === selection ? shown : undefined
+    },
   })
   const { data, isPlaceholderData } = query
   const { records = [], full = false } = data ?? {}
