@@ -15,6 +15,8 @@ export class ChatList {
   private reading: Promise<void> | null = null
   /** Counts what has made older readings worthless. */
   private changes = 0
+  /** Chats of projects that the service no longer lists, since it lists the newest alone. */
+  private readonly older = new Set<number>()
 
   constructor(
     private readonly store: ConversationStore,
@@ -27,7 +29,13 @@ export class ChatList {
       clock: Pick<Clock, 'now'>
       onRead: () => void
     },
-  ) {}
+  ) {
+    parts.records.keep(chats => {
+      const listed = new Set(chats.map(({ id }) => id))
+      const older = this.store.get().chats.filter(({ id }) => this.older.has(id) && !listed.has(id))
+      return older.length > 0 ? [...chats, ...older] : chats
+    })
+  }
 
   /** Never fails: the rail shows what went wrong. */
   refresh({ anew } = { anew: false }): Promise<void> {
@@ -37,6 +45,21 @@ export class ChatList {
       this.reading = null
     })
     return this.reading
+  }
+
+  /** Lists all chats of a project from now on. Never fails: the newest are there. */
+  async readProject(projectId: number): Promise<void> {
+    const read = await this.parts.service.chats({ projectId }).catch(() => null)
+    if (!read || !this.store.isShown) return
+    const { chats } = this.store.get()
+    const older = read.chats.filter(({ id }) => !chats.some(chat => chat.id === id))
+    for (const { id } of older) this.older.add(id)
+    this.store.set({ chats: this.parts.records.withKept([...chats, ...older]) })
+  }
+
+  /** The chat is deleted. */
+  forget(id: number): void {
+    this.older.delete(id)
   }
 
   private async read(): Promise<void> {

@@ -298,6 +298,24 @@ it('never lists a chat as it was before the user changed it', async () => {
   expect([ids(), seen.some(list => list.includes(1))]).toEqual([[2], false])
 })
 
+it('lists the older chats of a project from when they are asked for until they are gone', async () => {
+  const assistant = new ScriptedAssistant()
+  for (const id of [1, 2, 3]) assistant.addChat(id)
+  for (const id of [1, 2]) assistant.chat(id).projectId = 5
+  assistant.listed = 1
+  const { conversation } = await openPage(assistant)
+  const titles = () => conversation.get().chats.map(({ title }) => title)
+  expect(titles()).toEqual(['Talk 3'])
+  await conversation.listProject(5)
+  conversation.changeChats(chats => chats.map(chat => (chat.id === 1 ? { ...chat, title: 'New' } : chat)))
+  assistant.addChat(4)
+  await conversation.refreshChats()
+  expect(titles()).toEqual(['Talk 4', 'Talk 2', 'New'])
+  assistant.chats.delete(2)
+  await conversation.openChat(2)
+  expect([titles(), conversation.get().chatId]).toEqual([['Talk 4', 'New'], null])
+})
+
 it('keeps the new name of a chat whose transcript or events are older', async () => {
   const { assistant, conversation } = await openPage(withChats(1, 2), 1)
   const title = () => conversation.get().chats.find(({ id }) => id === 2)?.title

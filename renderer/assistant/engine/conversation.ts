@@ -187,6 +187,8 @@ export const createConversation = ({
     followLiveVoice: (chatId: number) => opening.followLiveVoice(chatId),
     /** `anew` when what a running reading brings may be too old. */
     refreshChats: (how?: { anew: boolean }) => list.refresh(how),
+    /** The list of chats names the newest alone: from now on it has all of this project too. */
+    listProject: (projectId: number) => list.readProject(projectId),
     /** The user asks for the list of chats once more. */
     retryChats: (): void => {
       store.set({ historyLoading: true })

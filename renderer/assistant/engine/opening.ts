@@ -170,6 +170,7 @@ export class Opening {
   /** The chat is deleted, and with it all that was read of it. */
   forget(id: number): void {
     this.parts.transcripts.forget(id)
+    this.parts.list.forget(id)
     const { activityByChat, chatId, jobs, messages } = this.store.get()
     this.store.set({
       messages: chatId === id ? [] : messages,

@@ -4,6 +4,7 @@
 import { vi } from 'vitest'
 import { ManualClock, quiet } from '../../../main/core/manual-clock.ts'
 import type {
+  VynAiChatFilter,
   VynAiChatSummary,
   VynAiJob,
   VynAiMessage,
@@ -98,6 +99,8 @@ type Listeners = { [K in keyof Realtime]: Set<Parameters<Realtime[K]>[0]> }
 
 export class ScriptedAssistant {
   readonly chats = new Map<number, ScriptedChat>()
+  /** So many of the newest chats are listed without being asked for by their project. */
+  listed = 200
   readonly calls: { name: Member; input: unknown }[] = []
   jobs: VynAiJob[] = []
   /** How long each answer takes; it shows the chats as they were when the question came. */
@@ -227,7 +230,12 @@ export class ScriptedAssistant {
   }
 
   readonly service = {
-    chats: () => this.answer('chats', undefined, () => ({ chats: this.rows() })),
+    chats: (filter?: VynAiChatFilter | null) =>
+      this.answer('chats', filter, () => ({
+        chats: filter
+          ? this.rows().filter(row => row.project_id === filter.projectId)
+          : this.rows().slice(0, this.listed),
+      })),
     messages: input =>
       this.answer('messages', input, () => {
         const { id, title, status, isWorking: working, events, messages } = this.chat(input.chatId)

@@ -20,7 +20,7 @@ export type LibraryService = Pick<
 /** The live chats are the conversation's: the library changes them there. */
 export type LiveChats = Pick<
   Conversation,
-  'get' | 'change' | 'changeChats' | 'keepChange' | 'refreshChats' | 'startNewChat' | 'forgetChat'
+  'get' | 'change' | 'changeChats' | 'keepChange' | 'refreshChats' | 'listProject' | 'startNewChat' | 'forgetChat'
 >
 
 export interface LibraryState {
@@ -94,6 +94,10 @@ export class LibraryStore {
   }
 
   expand(projectId: number): void {
-    this.set({ projectsOpen: true, expandedProjects: new Set(this.get().expandedProjects).add(projectId) })
+    const { expandedProjects, projects } = this.get()
+    this.set({ projectsOpen: true, expandedProjects: new Set(expandedProjects).add(projectId) })
+    const shown = this.live.get().chats.filter(({ project_id }) => project_id === projectId).length
+    const { chat_count = 0 } = projects.find(({ id }) => id === projectId) ?? {}
+    if (!expandedProjects.has(projectId) && shown < chat_count) void this.live.listProject(projectId)
   }
 }

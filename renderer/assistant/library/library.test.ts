@@ -37,6 +37,7 @@ const open = async () => {
       void Object.assign(state, { chats: change(state.chats) }),
     keepChange: () => () => undefined,
     refreshChats: vi.fn<() => Promise<void>>(async () => undefined),
+    listProject: vi.fn<(id: number) => Promise<void>>(async () => undefined),
     startNewChat: vi.fn<(options?: object) => void>(),
     forgetChat: vi.fn<(id: number) => void>(),
   }
@@ -92,6 +93,14 @@ const open = async () => {
     row: (id: number) => library.findChat(id),
   }
 }
+
+it('asks for the chats of an opened project that the list lacks', async () => {
+  const { library, live, stored } = await open()
+  stored.splice(0, 2, project(5, { chat_count: 1 }), project(6, { chat_count: 1 }))
+  await library.refreshProjects()
+  for (const id of [5, 6, 6]) library.toggleProject(id)
+  expect(live.listProject.mock.calls).toEqual([[6]])
+})
 
 it('renames at once and takes it back when it is refused', async () => {
   const { library, take, row, asked, live } = await open()

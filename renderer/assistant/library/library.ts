@@ -96,8 +96,8 @@ export const createLibrary = (service: LibraryService, live: LiveChats) => {
     toggleProjects: () => store.set({ projectsOpen: !store.get().projectsOpen }),
     toggleProject: (id: number): void => {
       const expandedProjects = new Set(store.get().expandedProjects)
-      if (!expandedProjects.delete(id)) expandedProjects.add(id)
-      store.set({ expandedProjects })
+      if (expandedProjects.delete(id)) store.set({ expandedProjects })
+      else store.expand(id)
     },
     expandProject: (id: number) => store.expand(id),
     toggleArchived: (): void => {
