@@ -1,7 +1,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { KnownFailure } from '../../../shared/failures.ts'
 import type { RendererSession } from '../../../shared/session.ts'
 import { scriptBridge } from '../../shell/bridge.fixture.ts'
@@ -71,7 +71,10 @@ beforeEach(() => {
     return request.path.endsWith('options') ? server.options(request.params as Params) : server.draft()
   })
 })
-afterEach(cleanup)
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
 
 const start = (
   props: { invoiceId?: string; initialCustomerId?: string } = {},
@@ -373,6 +376,27 @@ it('moves the due date along with a later invoice date, but not for good while o
   expect(control('Due date').value).toBe('2026-12-30')
   type('Invoice date', '2025-12-30')
   expect(control('Due date').value).toBe('2026-03-31')
+})
+
+it('is for the new day when it was left open overnight, unless somebody had begun to write it', async () => {
+  const dates = () => [control('Invoice date').value, control('Due date').value]
+  const comeBack = (day: number) => {
+    vi.setSystemTime(new Date(2027, 0, day, 8))
+    fireEvent.focus(window)
+  }
+  vi.setSystemTime(new Date(2026, 11, 31, 22))
+  start()
+  await button('Save to drafts')
+  comeBack(1)
+  expect(dates()).toEqual(['2027-01-01', '2027-01-01'])
+  await pick('Add a product', /Oak desk/)
+  comeBack(2)
+  expect(dates()).toEqual(['2027-01-01', '2027-01-01'])
+  await press('Clear invoice')
+  expect(dates()).toEqual(['2027-01-02', '2027-01-02'])
+  type('Invoice date', '2026-12-24')
+  comeBack(3)
+  expect(dates()[0]).toBe('2026-12-24')
 })
 
 it('saves no invoice that is due in more than two years, and says why', async () => {

@@ -26,6 +26,7 @@ import {
   resolveWarehouseScope,
   SaveButton,
   useAppStore,
+  usePassingTime,
   useSaveShortcut,
   useSaving,
 } from '../../shell/index.ts'
@@ -52,6 +53,7 @@ import {
   type SalesInvoiceOptions,
   sentInvoice,
   withOptions,
+  withToday,
 } from './invoice-form.ts'
 import { type ChangeLines, LinesCard } from './lines-card.tsx'
 import { SettingsCard, TotalsCard } from './side-cards.tsx'
@@ -71,6 +73,9 @@ export const SalesInvoiceComposer = ({
   const backend = session?.backend
   const isPlain = backend === 'vyn'
   const [form, setForm] = useState(() => newInvoice(session, useAppStore.getState().filters, initialCustomerId))
+
+  // The page may have been left open overnight.
+  usePassingTime(useCallback(() => setForm(withToday), []))
 
   // The draft fills the form once; its version then stays the one that was changed.
   const stored = useInvoiceDraft(invoiceId)
@@ -208,7 +213,7 @@ export const SalesInvoiceComposer = ({
           <Button
             disabled={saving.running}
             onClick={() => {
-              setForm(now => cleared(now, options))
+              setForm(now => withToday(cleared(now, options)))
               setCustomerSearch('')
               saving.forget()
             }}

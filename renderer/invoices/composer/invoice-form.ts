@@ -34,6 +34,8 @@ export interface SalesInvoiceOptions extends InvoiceOptions {
 }
 
 export interface InvoiceForm {
+  /** Of a new invoice: the day that it was dated by itself. */
+  today?: string
   company: string
   /** A location's scope value; empty for none. */
   location: string
@@ -76,6 +78,7 @@ export const newInvoice = (
   const unresolved = backend === 'vyn' ? (filters.warehouse ?? '') : ''
   const today = isoDay(new Date())
   return {
+    today,
     company,
     location: location ? warehouseScopeValue(location, backend) : unresolved,
     customer: null,
@@ -153,6 +156,15 @@ export const withPostingDate = (form: InvoiceForm, postingDate: string): Invoice
   return chosenDueDate < postingDate
     ? { ...form, postingDate, dueDate: postingDate, chosenDueDate }
     : { ...form, postingDate, dueDate: chosenDueDate, chosenDueDate: undefined }
+}
+
+/** An invoice that nobody has begun to write is for the day on which somebody does. */
+export const withToday = (form: InvoiceForm): InvoiceForm => {
+  const today = isoDay(new Date())
+  const isBegun = form.customer !== null || form.lines.length > 0 || form.postingDate !== form.today
+  if (isBegun || form.today === today) return form
+  const dueDate = form.dueDate === form.today ? today : form.dueDate
+  return withPostingDate({ ...form, today, dueDate }, today)
 }
 
 export const latestDueDate = ({ postingDate }: InvoiceForm): string | undefined =>

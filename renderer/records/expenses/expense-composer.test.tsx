@@ -1,7 +1,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { RendererApiRequest } from '../../../shared/api-request.ts'
 import { KnownFailure } from '../../../shared/failures.ts'
 import { scriptBridge } from '../../shell/bridge.fixture.ts'
@@ -78,7 +78,10 @@ beforeEach(() => {
   })
   navigate('/expenses/new')
 })
-afterEach(cleanup)
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
 
 const show = (expenseId?: string) =>
   render(
@@ -149,6 +152,24 @@ it('files a claim for the usual employee, once it is complete, and again after a
     { payload, submit: 0 },
     { payload, submit: 0 },
   ])
+})
+
+it('is for the new day when it was left open overnight, unless somebody had begun to write it', async () => {
+  const dates = async () => [(await control('Posting date')).value, (await control('Expense 1 date')).value]
+  const comeBack = (day: number) => {
+    vi.setSystemTime(new Date(2027, 0, day, 8))
+    fireEvent.focus(window)
+  }
+  vi.setSystemTime(new Date(2026, 11, 31, 22))
+  show()
+  await button('Save to drafts')
+  comeBack(1)
+  expect(await dates()).toEqual(['2027-01-01', '2027-01-01'])
+  await fill('Expense 1 amount', '5')
+  comeBack(2)
+  expect(await dates()).toEqual(['2027-01-01', '2027-01-01'])
+  fireEvent.click(await button('Clear expense'))
+  expect(await dates()).toEqual(['2027-01-02', '2027-01-02'])
 })
 
 it('fits a new claim to another company, and says when nothing may be filed there', async () => {

@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { Save } from 'lucide-react'
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
 import { claimFields } from '../../../shared/requests/expenses.ts'
 import {
   Button,
@@ -25,6 +25,7 @@ import {
   refreshAfter,
   SaveButton,
   useAppStore,
+  usePassingTime,
   useSaveShortcut,
   useSaving,
 } from '../../shell/index.ts'
@@ -40,6 +41,7 @@ import {
   fitted,
   newClaim,
   sentClaim,
+  withToday,
 } from './expense-form.ts'
 import { ExpenseLinesCard } from './expense-lines-card.tsx'
 import { createExpense, expenseOptionsQuery, useExpenseDraft } from './expense-queries.ts'
@@ -51,6 +53,9 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
   const [draft, setDraft] = useState(() =>
     newClaim(isNew ? companyInView(session, useAppStore.getState().filters) : ''),
   )
+
+  // The page may have been left open overnight.
+  usePassingTime(useCallback(() => setDraft(withToday), []))
 
   // The stored claim fills the form once. What is read of it later only tells whether it may still be changed.
   const stored = useExpenseDraft(expenseId)
@@ -142,7 +147,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
           <Button
             disabled={saving.running}
             onClick={() => {
-              setDraft(cleared)
+              setDraft(now => withToday(cleared(now)))
               saving.forget()
             }}
           >

@@ -33,6 +33,8 @@ export interface ExpenseLine {
 
 /** Empty texts stand for what isn't chosen. */
 export interface ExpenseDraft {
+  /** Of a new claim: the day that it was dated by itself. */
+  today?: string
   company: string
   employee: string
   postingDate: string
@@ -65,6 +67,7 @@ export const companyInView = (session: RendererSession | null, filters: Workspac
 export const newClaim = (company: string): ExpenseDraft => {
   const today = isoDay(new Date())
   return {
+    today,
     company,
     employee: '',
     postingDate: today,
@@ -172,6 +175,16 @@ export const cleared = (draft: ExpenseDraft): ExpenseDraft => ({
   amountsAside: [],
   amountsDropped: false,
 })
+
+/** A claim that nobody has begun to write is for the day on which somebody does. */
+export const withToday = (draft: ExpenseDraft): ExpenseDraft => {
+  const today = isoDay(new Date())
+  const isBegun =
+    draft.postingDate !== draft.today ||
+    draft.lines.some(one => one.amount !== 0 || one.description !== '' || one.expenseDate !== draft.today)
+  if (isBegun || draft.today === today) return draft
+  return { ...draft, today, postingDate: today, lines: draft.lines.map(line => ({ ...line, expenseDate: today })) }
+}
 
 export const totalOf = ({ lines }: ExpenseDraft): number =>
   lines.reduce((total, { amount }) => total + Math.max(0, amount), 0)
