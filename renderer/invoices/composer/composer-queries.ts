@@ -5,7 +5,7 @@
 import { CancelledError, keepPreviousData, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { compact } from '../../../shared/plain-checks.ts'
 import type { ChangedInvoicePayload, InvoicePayload } from '../../../shared/requests/invoices.ts'
-import { useReadSinceOpened } from '../../record-frame/index.ts'
+import { recordDetailQuery, useReadSinceOpened } from '../../record-frame/index.ts'
 import { businessQuery, readBusiness, writeBusiness } from '../../shell/index.ts'
 import type { SalesInvoiceOptions } from './invoice-form.ts'
 
@@ -72,6 +72,10 @@ export const useInvoiceDraft = (id: string | undefined) => {
   const { data: draft, error, isFetching, refetch } = query
   return { draft, error, since, settled, isFetching, refetch }
 }
+
+/** A draft that was begun in the workspace may have its customer's currency. Only its record tells. */
+export const useDraftCurrency = (id: string | undefined): string | undefined =>
+  useQuery({ ...recordDetailQuery({ domain: 'sales', id: id ?? '' }), enabled: id !== undefined }).data?.currency
 
 export const createInvoice = (payload: InvoicePayload) => writeBusiness('create_sales_invoice', { payload, submit: 0 })
 

@@ -33,6 +33,12 @@ type Lines = readonly InvoiceDraftLine[]
 
 export const percentageOf = (value: TypedNumber): number => Math.min(100, notNegative(value))
 
+/** For an invoice in another currency than its prices. */
+export const withoutPrices = (product: ProductOption): ProductOption => ({
+  ...product,
+  units: product.units.map(({ uom, conversionFactor }) => ({ uom, conversionFactor })),
+})
+
 /** One more of a product: on its line in the usual unit, or on a new one. A price that nobody knows is to be entered. */
 export const addItem = (lines: Lines, product: ProductOption, location: string): InvoiceDraftLine[] => {
   const [{ uom: named, rate = Number.NaN } = { uom: '', rate: 0 }] = product.units

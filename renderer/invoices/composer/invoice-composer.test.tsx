@@ -193,6 +193,18 @@ it('takes out lines that were priced in another currency, says so, and has them 
   expect(screen.queryByText(/uses another currency/)).toBeNull()
 })
 
+it('writes a draft of another currency in that one, and takes over no price of the company’s', async () => {
+  server.detail = () => ({ currency: 'USD' })
+  server.options = () => options({ items: [desk, { ...desk, itemCode: 'LAMP', itemName: 'Oak lamp' }] })
+  start({ invoiceId: 'SINV/7' })
+  await waitFor(() => expect(estimate()).toContain('Estimated totalUSD 800.00'))
+  await pick('Add a product', /^Oak lamp.*—$/)
+  await mayNotSave('Save changes')
+  type('Oak lamp price', '133')
+  await maySave('Save changes')
+  expect(estimate()).toContain('Estimated totalUSD 933.00')
+})
+
 it('keeps what was typed when the session is renewed, the network is lost and a save is refused', async () => {
   start()
   await pick('Select customer', /CUST-2/)

@@ -33,13 +33,14 @@ import {
 import {
   createInvoice,
   type OptionsRequest,
+  useDraftCurrency,
   useFreshOptions,
   useInvoiceDraft,
   useInvoiceOptions,
 } from './composer-queries.ts'
 import { CustomerCard } from './customer-card.tsx'
 import { useDraftChanges } from './draft-changes.ts'
-import { addItem, draftTotals } from './draft-lines.ts'
+import { addItem, draftTotals, withoutPrices } from './draft-lines.ts'
 import {
   blockedReason,
   cleared,
@@ -86,6 +87,7 @@ export const SalesInvoiceComposer = ({
   }
   if (!loaded && stored.settled && stored.draft) load(stored.draft)
   const number = loaded?.number || invoiceId
+  const ownCurrency = useDraftCurrency(isPlain ? undefined : invoiceId)
 
   const [customerSearch, setCustomerSearch] = useState('')
   const [productSearch, setProductSearch] = useState('')
@@ -198,7 +200,9 @@ export const SalesInvoiceComposer = ({
     return <ErrorState message={asked.error.message} retry={() => void asked.refetch()} />
   }
 
-  const currency = resolveCurrency(options?.currency, session?.currency)
+  const currency = resolveCurrency(ownCurrency, options?.currency, session?.currency)
+  const isForeign = currency !== resolveCurrency(options?.currency, currency)
+  const products = options?.items ?? []
   const saveLabel = isNew ? 'Save to drafts' : 'Save changes'
   return (
     <>
@@ -293,7 +297,7 @@ export const SalesInvoiceComposer = ({
         />
         <LinesCard
           lines={form.lines}
-          products={options?.items ?? []}
+          products={isForeign ? products.map(withoutPrices) : products}
           currency={currency}
           hasDiscounts={!isPlain}
           search={productSearch}
