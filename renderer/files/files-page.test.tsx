@@ -418,6 +418,40 @@ it('ends an upload when the page is left, and goes on with the rest when asked',
   expect(screen.queryByRole('region', { name: 'Upload progress' })).toBeNull()
 })
 
+it('goes on with an upload when its user is back while files are on their way', async () => {
+  const { unmount, end } = await startSix(erpnextSession())
+  act(() => navigate('/'))
+  unmount()
+  navigate('/files')
+  start()
+  await end()
+  expect(files.uploadPaths).toHaveBeenCalledTimes(6)
+  await end()
+  await screen.findByText('6 files · 6 uploaded')
+})
+
+it('makes the empty folders with the rest that were not there yet when the page was left', async () => {
+  const { unmount } = start()
+  await screen.findByText('This folder is empty')
+  files.planUpload.mockResolvedValueOnce(plan(['Trip', 'Trip/none', 'Trip/later'], 'a.txt'))
+  let made: () => void = () => {}
+  files.createFolder.mockReturnValueOnce(
+    new Promise(resolve => (made = () => resolve({ item: item('Home', 'Trip', true) }))),
+  )
+  await dropFiles('Trip/')
+  act(() => navigate('/'))
+  unmount()
+  made()
+  await settle()
+  navigate('/files')
+  start()
+  await screen.findByText('1 file · 0 uploaded · 1 failed')
+  press('Retry failed')
+  await screen.findByText('Upload finished')
+  const paths = files.createFolder.mock.calls.map(([{ parent, name }]) => `${parent}/${name}`)
+  expect(paths).toEqual(expect.arrayContaining(['Home/Trip/none', 'Home/Trip/later']))
+})
+
 it('hands a file to the assistant', async () => {
   stored = [item('Home', 'a.txt')]
   start()

@@ -1,5 +1,5 @@
-// The upload that runs, and what is told of it. It outlives a page that is drawn anew, and ends when the page is left
-// or another account has signed in.
+// The upload that runs, and what is told of it. It outlives a page that is drawn anew, and ends with the files that are
+// on their way when the page is left or another account has signed in.
 
 import { create } from 'zustand'
 import { isWithinFolder, joinFolder, splitFolder } from '../../shared/file-names.ts'
@@ -40,7 +40,7 @@ interface Uploads {
   account: string
   entries: UploadEntry[]
   run: Run | null
-  /** The folders without a file that couldn't be made. The others are made with their files. */
+  /** The folders without a file that are still to be made. The others are made with their files. */
   unmade: UploadedFolder[]
   /** The one message above the list, whether it comes from an upload or from the page. */
   notice: FilesNotice | null
@@ -63,6 +63,9 @@ export const isFilesPageOf = (account: string): boolean => pathname() === '/file
 /** The page shows this account from now on. Answers what to do when the page goes. */
 export const openUploads = (account: string): (() => void) => {
   if (held().account !== account) hold({ account, ...nothing })
+  const { run: underWay } = held()
+  // Whoever is back before its last files are through finds it going on.
+  if (underWay) underWay.left = false
   return () => {
     if (isFilesPageOf(account)) return
     const { run } = held()
@@ -149,14 +152,20 @@ const folderMade = (run: Run, path: string, uploaded: string): Promise<void> => 
 
 /** Also those that stay empty. What goes into a folder that can't be made says so itself. */
 const ensureFolders = async (run: Run, folders: readonly UploadedFolder[]): Promise<void> => {
-  for (const folder of folders) {
-    if (!isActive(run)) return
+  const staysEmpty = ({ path }: UploadedFolder) =>
+    !held().entries.some(({ destination }) => isWithinFolder(destination, path))
+  for (const [place, folder] of folders.entries()) {
+    if (!isActive(run)) {
+      if (held().run === run && run.left)
+        hold({ unmade: [...held().unmade, ...folders.slice(place).filter(staysEmpty)] })
+      return
+    }
     const { path, uploaded } = folder
     try {
       await folderMade(run, path, uploaded)
     } catch (failure) {
-      const { entries, unmade } = held()
-      if (held().run !== run || entries.some(({ destination }) => isWithinFolder(destination, path))) continue
+      const { unmade } = held()
+      if (held().run !== run || !staysEmpty(folder)) continue
       hold({ unmade: [...unmade, folder] })
       showNotice(messageOf(failure, `“${uploaded}” could not be created.`))
     }
