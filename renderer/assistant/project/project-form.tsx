@@ -6,7 +6,6 @@ import {
   MAX_PROJECT_NAME_LENGTH,
   type VynAiProject,
 } from '../../../shared/assistant/index.ts'
-import type { RendererSession } from '../../../shared/session.ts'
 import { Button, isFocusLost, Spinner, TextArea, TextField, useOneRun } from '../../kit/index.ts'
 import { useAppStore } from '../../shell/index.ts'
 import { useVynAiLibrary } from '../library/use-library.ts'
@@ -58,6 +57,8 @@ const useLeaving = (leave: () => void) => {
 export const ProjectForm = ({ project }: { project: VynAiProject }) => {
   const { get, updateProject } = useVynAiLibrary()
   const [unsaved] = useState(() => unsavedTexts<Partial<Texts>>('project'))
+  // The form may go because the session has ended.
+  const [author] = useState(() => useAppStore.getState().session)
   /** Texts that differ from the project's own; the others follow it. */
   const [edits, setEdits] = useState(() => unsaved.of(project.id) ?? {})
   const { running, failure, run, isShown } = useOneRun('The project could not be saved.')
@@ -75,17 +76,16 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
 
   const patchOf = (keys: readonly TextKey[]) =>
     Object.fromEntries(keys.map(key => [key, wanted[key]])) as Partial<Texts>
+  const notice = `What you wrote in “${project.name}” could not be saved. Open the project to save it.`
   /** The assistant goes on with the old instructions, and the form that would tell has gone. */
-  const keepUnsaved = (patch: Partial<Texts>, author: RendererSession | null) => {
+  const keepUnsaved = (patch: Partial<Texts>) => {
     if (!get().projects.some(({ id }) => id === project.id)) return
     unsaved.keep(project.id, patch)
-    const message = `What you wrote in “${project.name}” could not be saved. Open the project to save it.`
-    if (author) useAppStore.getState().tellFailedSave({ author, message })
+    if (author) useAppStore.getState().tellFailedSave({ author, message: notice })
   }
   const save = (keys: readonly TextKey[]) => {
     if (keys.length === 0 || (keys.includes('name') && !isValid)) return
     const patch = patchOf(keys)
-    const { session } = useAppStore.getState()
     void run(async () => {
       const saving = updateProject(project.id, patch)
       // From the click on the project shows the new texts: the form can let go of its own.
@@ -95,20 +95,23 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
       } catch (reason) {
         // The project shows its old texts again. What was written stays in the form, to be saved once more.
         if (isShown()) setEdits(others => ({ ...patch, ...others }))
-        else keepUnsaved(patch, session)
+        else keepUnsaved(patch)
         throw reason
       }
       tellSaved()
     })
   }
   // From here on the form has it.
-  useEffect(() => void unsaved.take(project.id), [unsaved, project.id])
+  useEffect(() => {
+    if (!unsaved.take(project.id)) return
+    const { failedSaves, forgetFailedSave } = useAppStore.getState()
+    for (const failure of failedSaves) if (failure.message === notice) forgetFailedSave(failure)
+  }, [unsaved, project.id, notice])
   useLeaving(() => {
     const keys = changed.filter(key => key !== 'name' || isValid)
     if (keys.length === 0) return
     const patch = patchOf(keys)
-    const { session } = useAppStore.getState()
-    updateProject(project.id, patch).catch(() => keepUnsaved(patch, session))
+    updateProject(project.id, patch).catch(() => keepUnsaved(patch))
   })
   const field = (key: TextKey) => ({
     disabled: running,

@@ -104,18 +104,24 @@ it('refuses an empty name, and keeps what could not be saved, to be saved again'
   expect(updateProject.mock.lastCall).toEqual([{ projectId: 5, description: 'For the accountant, too' }])
 })
 
-it('saves what is being written when the page goes, and keeps it when that fails', async () => {
-  useAppStore.getState().setSession(erpnextSession())
+it.each([
+  ['the page goes', () => {}],
+  ['the session ends', () => useAppStore.getState().setSession(null)],
+])('saves what is being written when %s, and keeps it when that fails', async (_, end) => {
+  useAppStore.setState({ session: erpnextSession(), failedSaves: [] })
   const { user, field, updateProject, settle, conversation } = await open()
   await user.type(field('Description'), ', too')
+  act(end)
   act(() => conversation.change({ projectPageId: null }))
   expect(updateProject.mock.calls).toEqual([[{ projectId: 5, description: 'For the accountant, too' }]])
   await settle('The network is gone.')
+  useAppStore.getState().setSession(erpnextSession())
   expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toMatchObject([
     expect.stringContaining('“Year-end” could not be saved'),
   ])
   act(() => conversation.change({ projectPageId: 5 }))
   expect(field('Description').value).toBe('For the accountant, too')
+  expect(useAppStore.getState().failedSaves).toEqual([])
   await user.click(screen.getByRole('button', { name: 'Save' }))
   await settle()
   expect(updateProject).toHaveBeenCalledTimes(2)
