@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, readlinkSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -71,6 +71,24 @@ export const removeSocket = (profile: string): void => {
     if (/^(?:org|com)\.[\w.]+\.\w{6}$/.test(basename(folder))) rmSync(folder, { recursive: true, force: true })
   } catch {
     // There is none.
+  }
+}
+
+/**
+ * The file systems that no other computer can reach, as the system numbers them: ext, XFS, Btrfs, F2FS, ZFS,
+ * overlays and memory.
+ */
+const ownDisks = [0xef53, 0x58465342, 0x9123683e, 0xf2f52010, 0x2fc12fc1, 0x794c7630, 0x01021994]
+
+/**
+ * After a power failure the browser's lock is still there. Once the computer has another name, or the files were moved to
+ * another computer, the browser would take the profile for one in use elsewhere, and never start. Only while it doesn't run.
+ */
+export const removeLock = (profile: string): void => {
+  try {
+    if (ownDisks.includes(statfsSync(profile).type)) rmSync(join(profile, 'SingletonLock'), { force: true })
+  } catch {
+    // There is no profile yet, or it can't be written, which the browser will tell.
   }
 }
 

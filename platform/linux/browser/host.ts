@@ -11,6 +11,7 @@ import {
   forgetPages,
   launchChromium,
   noteBrowser,
+  removeLock,
   removeSocket,
 } from './chromium.ts'
 import { Display } from './display.ts'
@@ -146,6 +147,7 @@ export class BrowserHost {
       // The browser before this one may have been killed before its notes of pages were removed.
       forgetPages(profile)
       removeSocket(profile)
+      removeLock(profile)
     }
     // The first line is for the user. What the system or the browser has said follows.
     const unusable = (reason: string) => new Error(`The browser can’t use its folder ${profile}.\n${reason}`)

@@ -1,3 +1,4 @@
+import { symlinkSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -612,6 +613,15 @@ it('closes a document whose page has crashed', async () => {
   session?.send('Page.crash').catch(() => undefined)
   await vi.waitFor(() => expect(pdf.destroyed).toBe(true))
   expect(window.destroyed).toBe(false)
+})
+
+const inProfile = (name: string) => join(application.folder, 'user-data/browser', name)
+
+it('opens with files that come from another computer, where the browser was still running', async () => {
+  await browser.close()
+  symlinkSync('other-computer-4242', inProfile('SingletonLock'))
+  await startBrowser()
+  expect(await page.title()).toBe('Screen')
 })
 
 it('closes with its window button, and then leaves no browser behind', async () => {
