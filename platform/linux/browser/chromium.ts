@@ -1,5 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, readlinkSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -71,6 +80,19 @@ export const removeSocket = (profile: string): void => {
     if (/^(?:org|com)\.[\w.]+\.\w{6}$/.test(basename(folder))) rmSync(folder, { recursive: true, force: true })
   } catch {
     // There is none.
+  }
+}
+
+/**
+ * Tidying the temporary folder leaves a running browser its socket, but takes the link beside it by which the next window
+ * knows that it is the right one. Without it that window would come from a second browser on the same files.
+ */
+export const mendSocket = (profile: string): void => {
+  try {
+    const folder = dirname(readlinkSync(join(profile, 'SingletonSocket')))
+    symlinkSync(readlinkSync(join(profile, 'SingletonCookie')), join(folder, 'SingletonCookie'))
+  } catch {
+    // It is there, as nearly always.
   }
 }
 

@@ -10,6 +10,7 @@ import {
   findChromium,
   forgetPages,
   launchChromium,
+  mendSocket,
   noteBrowser,
   removeLock,
   removeSocket,
@@ -142,7 +143,8 @@ export class BrowserHost {
   private async openNow(): Promise<NativePage> {
     await this.ending
     const { profile } = this
-    if (!this.running) {
+    if (this.running) mendSocket(profile)
+    else {
       await endOrphan(profile)
       // The browser before this one may have been killed before its notes of pages were removed.
       forgetPages(profile)

@@ -1,7 +1,7 @@
-import { symlinkSync } from 'node:fs'
+import { readlinkSync, rmSync, symlinkSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { testBridge } from '../../browser.suite.ts'
@@ -616,6 +616,13 @@ it('closes a document whose page has crashed', async () => {
 })
 
 const inProfile = (name: string) => join(application.folder, 'user-data/browser', name)
+
+it('shows a document though the temporary folder has been tidied', async () => {
+  rmSync(join(dirname(readlinkSync(inProfile('SingletonSocket'))), 'SingletonCookie'))
+  const bytes = new TextEncoder().encode('%PDF-1.4\n%%EOF\n')
+  const pdf = await browser.windows.showPdf({ title: 'Invoice.pdf', bytes })
+  expect(pdf.destroyed).toBe(false)
+})
 
 it('opens with files that come from another computer, where the browser was still running', async () => {
   await browser.close()
