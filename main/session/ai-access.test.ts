@@ -89,9 +89,12 @@ describe('an operation of the assistant', () => {
     ['asks for a new sign-in where the workspace has ended the session', 'refused', null],
     ['leaves a workspace signed in that refuses new proofs alone', 'ok', 'ada'],
   ] as const)('%s', async (_name, renewal, user) => {
-    const { auth, broker, proofs } = await workspace(30 * MINUTE)
+    const { auth, broker, clock, proofs } = await workspace(30 * MINUTE)
     auth.answer = call => (call === 'refresh' ? renewal : 'refused')
-    for (const _ of [1, 2]) await expect(proofs.withVynAiSession(operation(1))).rejects.toThrow()
+    for (const _ of [1, 2, 3]) {
+      await expect(proofs.withVynAiSession(operation(1))).rejects.toThrow()
+      await clock.pass(6 * MINUTE)
+    }
     expect(broker.active?.user.id ?? null).toBe(user)
     expect(auth.calls.filter(call => call === 'refresh')).toHaveLength(1)
   })
