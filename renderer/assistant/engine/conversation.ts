@@ -15,7 +15,7 @@ import { type Clock, pageClock } from './clock.ts'
 import type { ConversationState, PageState } from './conversation-state.ts'
 import { ConversationStore } from './conversation-store.ts'
 import { DocumentFeedback } from './document-feedback.ts'
-import { Drafts, type HeldDrafts } from './drafts.ts'
+import { Drafts, type HeldDrafts, sendKeyOf } from './drafts.ts'
 import { HandedReferences } from './handed-references.ts'
 import { Jobs } from './jobs.ts'
 import { LiveReply } from './live-reply.ts'
@@ -179,6 +179,12 @@ export const createConversation = ({
     openChat: (chatId: number) => opening.open(chatId),
     /** A message that came back to this chat isn't to be sent any more. False when the user has changed it. */
     takeBack: (chatId: number, text: string) => opening.takeBack(chatId, text),
+    /** What is being written waits for the next page of this account. */
+    holdDraft: (): void => {
+      const state = store.get()
+      const { chatId, draft, pendingAttachments, references } = state
+      if (draft.trim() !== '') drafts.hold(chatId, sendKeyOf(state), { draft, pendingAttachments, references })
+    },
     /** The chat has been deleted. */
     forgetChat: (chatId: number) => opening.forget(chatId),
     /** Without a project the chat is filed where the user comes from; null files it nowhere. */

@@ -19,6 +19,7 @@ import {
 } from '../../shell/index.ts'
 import { vynSession } from '../../shell/sessions.fixture.ts'
 import { dropAnswer, holdAnswer } from '../outside-answers.ts'
+import { unsavedTexts } from '../unsaved-texts.ts'
 import {
   type Conversation,
   ConversationContext,
@@ -145,6 +146,19 @@ it('shows a chat at once when the user comes back to the page, and nothing of it
   emptyQueryCache()
   await act(async () => navigate('/vyn-ai/chats/1'))
   expect(text()).toBe('')
+})
+
+it('keeps what was being written as the session ended for the next sign-in of its account', async () => {
+  await open('/vyn-ai/chats/1')
+  await act(async () => shown.change({ draft: 'A long mess' }))
+  await act(async () => useAppStore.setState({ session: null }))
+  await act(async () => navigate('/activity'))
+  const keptFor = (next: typeof session) => {
+    useAppStore.setState({ session: next })
+    return unsavedTexts('message').take(1)
+  }
+  expect(keptFor(vynSession({ user: { ...session.user, id: 'bea' } }))).toBeUndefined()
+  expect(keptFor(session)).toMatchObject({ draft: 'A long mess' })
 })
 
 it('gives an answer back that has arrived after all, unless the user has changed it', async () => {

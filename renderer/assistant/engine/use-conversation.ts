@@ -90,7 +90,14 @@ export const useRunningConversation = (
 ): void => {
   useLayoutEffect(() => conversation.setPage(page))
   const start = useEffectEvent(() => conversation.start(chatId))
-  useEffect(() => start(), [])
+  useEffect(() => {
+    const stop = start()
+    return () => {
+      // The session may end at any moment, also while a message is being written.
+      if (useAppStore.getState().session === null) conversation.holdDraft()
+      stop()
+    }
+  }, [conversation])
 
   useEffect(() => onAnswerDropped(conversation.takeBack), [conversation])
 
