@@ -49,8 +49,10 @@ export class ChatList {
 
   /** Lists all chats of a project from now on. Never fails: the newest are there. */
   async readProject(projectId: number): Promise<void> {
+    const known = this.changes
     const read = await this.parts.service.chats({ projectId }).catch(() => null)
     if (!read || !this.store.isShown) return
+    if (known !== this.changes) return this.readProject(projectId)
     const { chats } = this.store.get()
     const older = read.chats.filter(({ id }) => !chats.some(chat => chat.id === id))
     for (const { id } of older) this.older.add(id)
@@ -117,6 +119,8 @@ export class ChatList {
       return row
     })
     const listed = new Set(rows.map(({ id }) => id))
+    // Listed again: the list tells when they go.
+    for (const id of listed) this.older.delete(id)
     const unlisted = [...activities]
       .filter(([id]) => !listed.has(id))
       .sort(([left], [right]) => right - left)

@@ -316,6 +316,28 @@ it('lists the older chats of a project from when they are asked for until they a
   expect([titles(), conversation.get().chatId]).toEqual([['Talk 4', 'New'], null])
 })
 
+it('lists no older chat that has been deleted, neither while its project is read nor after it was listed', async () => {
+  const assistant = new ScriptedAssistant()
+  for (const id of [1, 2, 3]) assistant.addChat(id).projectId = 5
+  assistant.listed = 1
+  const { conversation } = await openPage(assistant)
+  const ids = () => conversation.get().chats.map(({ id }) => id)
+  const answer = held()
+  assistant.delay = () => answer.wait
+  const reading = conversation.listProject(5)
+  assistant.chats.delete(1)
+  const refreshing = conversation.refreshChats({ anew: true })
+  answer.release()
+  await Promise.all([reading, refreshing])
+  expect(ids()).toEqual([3, 2])
+
+  assistant.listed = 2
+  await conversation.refreshChats()
+  assistant.chats.delete(2)
+  await conversation.refreshChats()
+  expect(ids()).toEqual([3])
+})
+
 it('keeps the new name of a chat whose transcript or events are older', async () => {
   const { assistant, conversation } = await openPage(withChats(1, 2), 1)
   const title = () => conversation.get().chats.find(({ id }) => id === 2)?.title
