@@ -1,5 +1,5 @@
 import { Check, CircleAlert } from 'lucide-react'
-import { type FocusEvent, type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type FocusEvent, type FormEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import {
   MAX_PROJECT_DESCRIPTION_LENGTH,
   MAX_PROJECT_INSTRUCTIONS_LENGTH,
@@ -101,12 +101,13 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
       tellSaved()
     })
   }
-  // From here on the form has it.
-  useEffect(() => {
+  // From here on the form has it. What is kept later is for the next one.
+  const takeUnsaved = useEffectEvent(() => {
     if (!unsaved.take(project.id)) return
     const { failedSaves, forgetFailedSave } = useAppStore.getState()
     for (const failure of failedSaves) if (failure.message === notice) forgetFailedSave(failure)
-  }, [unsaved, project.id, notice])
+  })
+  useEffect(() => takeUnsaved(), [])
   useLeaving(() => {
     const keys = changed.filter(key => key !== 'name' || isValid)
     if (keys.length === 0) return

@@ -127,6 +127,21 @@ it.each([
   expect(updateProject).toHaveBeenCalledTimes(2)
 })
 
+it('keeps a text whose save fails once its project is open again, also while that gets another name', async () => {
+  useAppStore.setState({ session: erpnextSession(), failedSaves: [] })
+  const { user, field, settle, conversation } = await open()
+  const show = (projectPageId: number | null) => act(() => conversation.change({ projectPageId }))
+  await user.type(field('Description'), ', too')
+  show(null)
+  show(5)
+  await settle('The network is gone.')
+  await user.type(field('Name'), ' 2026{Enter}')
+  await settle()
+  show(null)
+  show(5)
+  expect(field('Description').value).toBe('For the accountant, too')
+})
+
 it('follows the record but for what is being written, which never reaches another project', async () => {
   const { user, field, projects, library, conversation, updateProject, settle } = await open()
   await user.type(field('Description'), ' and us')
