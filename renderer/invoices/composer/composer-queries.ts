@@ -74,8 +74,10 @@ export const useInvoiceDraft = (id: string | undefined) => {
 }
 
 /** A draft that was begun in the workspace may have its customer's currency. Only its record tells. */
-export const useDraftCurrency = (id: string | undefined): string | undefined =>
-  useQuery({ ...recordDetailQuery({ domain: 'sales', id: id ?? '' }), enabled: id !== undefined }).data?.currency
+export const useDraftCurrency = (id: string | undefined) => {
+  const record = useQuery({ ...recordDetailQuery({ domain: 'sales', id: id ?? '' }), enabled: id !== undefined })
+  return { currency: record.data?.currency, isAwaited: record.isLoading }
+}
 
 export const createInvoice = (payload: InvoicePayload) => writeBusiness('create_sales_invoice', { payload, submit: 0 })
 

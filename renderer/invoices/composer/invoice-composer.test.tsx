@@ -19,7 +19,7 @@ let client: QueryClient
 let server: {
   options: (params: Params) => Answer
   draft: () => Answer
-  detail: () => Answer
+  detail: () => Answer | Promise<Answer>
   save: () => Answer | Promise<Answer>
 }
 
@@ -194,9 +194,13 @@ it('takes out lines that were priced in another currency, says so, and has them 
 })
 
 it('writes a draft of another currency in that one, and takes over no price of the company’s', async () => {
-  server.detail = () => ({ currency: 'USD' })
+  let tell: (detail: Answer) => void = () => {}
+  server.detail = () => new Promise(resolve => (tell = resolve))
   server.options = () => options({ items: [desk, { ...desk, itemCode: 'LAMP', itemName: 'Oak lamp' }] })
   start({ invoiceId: 'SINV/7' })
+  fireEvent.focus(await screen.findByRole('combobox', { name: 'Add a product' }))
+  await screen.findByText('Searching…')
+  tell({ currency: 'USD' })
   await waitFor(() => expect(estimate()).toContain('Estimated totalUSD 800.00'))
   await pick('Add a product', /^Oak lamp.*—$/)
   await mayNotSave('Save changes')

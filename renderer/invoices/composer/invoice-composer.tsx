@@ -87,7 +87,7 @@ export const SalesInvoiceComposer = ({
   }
   if (!loaded && stored.settled && stored.draft) load(stored.draft)
   const number = loaded?.number || invoiceId
-  const ownCurrency = useDraftCurrency(isPlain ? undefined : invoiceId)
+  const own = useDraftCurrency(isPlain ? undefined : invoiceId)
 
   const [customerSearch, setCustomerSearch] = useState('')
   const [productSearch, setProductSearch] = useState('')
@@ -200,9 +200,10 @@ export const SalesInvoiceComposer = ({
     return <ErrorState message={asked.error.message} retry={() => void asked.refetch()} />
   }
 
-  const currency = resolveCurrency(ownCurrency, options?.currency, session?.currency)
+  const currency = resolveCurrency(own.currency, options?.currency, session?.currency)
   const isForeign = currency !== resolveCurrency(options?.currency, currency)
-  const products = options?.items ?? []
+  // None is offered at a price that may be in another currency.
+  const products = (!own.isAwaited && options?.items) || []
   const saveLabel = isNew ? 'Save to drafts' : 'Save changes'
   return (
     <>
@@ -301,7 +302,7 @@ export const SalesInvoiceComposer = ({
           currency={currency}
           hasDiscounts={!isPlain}
           search={productSearch}
-          waiting={!isCurrent || request.itemQuery !== itemQuery}
+          waiting={!isCurrent || request.itemQuery !== itemQuery || own.isAwaited}
           onSearch={setProductSearch}
           onAdd={product => {
             setForm(now => ({ ...now, lines: addItem(now.lines, product, now.location) }))
