@@ -7,7 +7,7 @@ export interface BrowserContext {
   log(message: string, context?: Record<string, unknown>): void
   /** The last window is gone. */
   onWindowsClosed(): void
-  /** The menu's standard item. */
+  /** Chosen in the menu, or the desktop has ended. */
   quit(): void
 }
 

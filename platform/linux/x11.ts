@@ -17,6 +17,7 @@ export interface XEvent {
 }
 
 interface XClient {
+  stream: { on(event: 'close', listener: () => void): void }
   on(event: 'event', listener: (event: XEvent) => void): void
   on(event: 'error' | 'end', listener: (failure: unknown) => void): void
   removeListener(event: 'event', listener: (event: XEvent) => void): void

@@ -1,6 +1,12 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { tmpdir } from 'node:os'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import type { Facts } from '../../index.ts'
+import { createNetwork } from '../../network.ts'
 import { answered, X11 } from '../x11.ts'
 import { Display } from './display.ts'
+import { createLinuxBrowser } from './index.ts'
 
 const start = async () => {
   const display = await Display.connect(process.env.DISPLAY)
@@ -50,4 +56,28 @@ it('brings a window to the desktop that the window manager did not map when it w
 
   display.show(id, { titleBar: false })
   await vi.waitFor(async () => expect(await isListed()).toBe(true))
+})
+
+it('quits when the desktop has ended, though no window is open', async () => {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  })
+  onTestFinished(() => void server.kill())
+  const [number] = await once(server.stdio[3] as NodeJS.ReadableStream, 'data')
+  const environment = { ...process.env, DISPLAY: `:${number}`.trim() }
+  const quit = vi.fn()
+  const facts = { environment, userData: tmpdir() } as unknown as Facts
+  const browser = createLinuxBrowser({
+    facts,
+    network: createNetwork({}),
+    log: () => undefined,
+    onWindowsClosed: () => undefined,
+    quit,
+  })
+  await browser.start()
+  expect(quit).not.toHaveBeenCalled()
+  server.kill()
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+  await browser.close()
+  expect(quit).toHaveBeenCalledOnce()
 })

@@ -59,10 +59,13 @@ export class Display {
     })
   }
 
-  static async connect(name: string | undefined): Promise<Display> {
+  /** `ended` is called when the connection is over, whoever has closed it. */
+  static async connect(name: string | undefined, ended: () => void = () => undefined): Promise<Display> {
     if (!name) throw new Error('Orvanta needs a graphical desktop: no display is set.')
     try {
-      return new Display(await X11.connect(name, atoms))
+      const x = await X11.connect(name, atoms)
+      x.client.stream.on('close', ended)
+      return new Display(x)
     } catch (failure) {
       throw new Error(`Orvanta cannot reach the display ${name}.`, { cause: failure })
     }

@@ -81,6 +81,8 @@ export class BrowserHost {
   constructor(
     private readonly facts: Facts,
     private readonly flags: string[],
+    /** The user has logged out. */
+    private readonly desktopEnded: () => void,
   ) {}
 
   private get profile(): string {
@@ -129,7 +131,9 @@ export class BrowserHost {
   }
 
   private connectDisplay(): Promise<Display> {
-    this.display ??= Display.connect(this.facts.environment.DISPLAY)
+    this.display ??= Display.connect(this.facts.environment.DISPLAY, () => {
+      if (!this.closed) this.desktopEnded()
+    })
     return this.display
   }
 

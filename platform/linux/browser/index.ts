@@ -41,7 +41,7 @@ export const createLinuxBrowser = (context: LinuxBrowserContext): LinuxBrowser =
     if (!closing) context.log(...entry)
   }
   const files = new MessageFiles()
-  const host = new BrowserHost(facts, context.args ?? [])
+  const host = new BrowserHost(facts, context.args ?? [], quit)
 
   const count = (window: unknown, onClosed: (listener: () => void) => void) => {
     open.add(window)
