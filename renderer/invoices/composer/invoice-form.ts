@@ -161,7 +161,8 @@ export const withPostingDate = (form: InvoiceForm, postingDate: string): Invoice
 /** An invoice that nobody has begun to write is for the day on which somebody does. */
 export const withToday = (form: InvoiceForm): InvoiceForm => {
   const today = isoDay(new Date())
-  const isBegun = form.customer !== null || form.lines.length > 0 || form.postingDate !== form.today
+  const { customer, lines, postingDate, reference, remarks } = form
+  const isBegun = customer !== null || lines.length > 0 || postingDate !== form.today || reference + remarks !== ''
   if (isBegun || form.today === today) return form
   const dueDate = form.dueDate === form.today ? today : form.dueDate
   return withPostingDate({ ...form, today, dueDate }, today)

@@ -170,6 +170,9 @@ it('is for the new day when it was left open overnight, unless somebody had begu
   expect(await dates()).toEqual(['2027-01-01', '2027-01-01'])
   fireEvent.click(await button('Clear expense'))
   expect(await dates()).toEqual(['2027-01-02', '2027-01-02'])
+  await fill('Expense notes', 'Taxi')
+  comeBack(3)
+  expect(await dates()).toEqual(['2027-01-02', '2027-01-02'])
 })
 
 it('fits a new claim to another company, and says when nothing may be filed there', async () => {

@@ -181,6 +181,7 @@ export const withToday = (draft: ExpenseDraft): ExpenseDraft => {
   const today = isoDay(new Date())
   const isBegun =
     draft.postingDate !== draft.today ||
+    draft.remark !== '' ||
     draft.lines.some(one => one.amount !== 0 || one.description !== '' || one.expenseDate !== draft.today)
   if (isBegun || draft.today === today) return draft
   return { ...draft, today, postingDate: today, lines: draft.lines.map(line => ({ ...line, expenseDate: today })) }
