@@ -6,12 +6,20 @@ const groupedBySigns = /^\d{1,3}(?:[ '’]\d{3})+(?=[.,]|$)/
 const groupedByCommas = /^[1-9](?:\d{0,2}(?:,\d{3})*|\d?(?:,\d{2})*),\d{3}(?:\.\d*)?$/
 const groupedByPoints = /^\d{1,3}(?:\.\d{3})+,\d*$|^\d{1,3}(?:\.\d{3}){2,}$/
 
+/** The same number in the digits and signs of this file, whether a Japanese or an Arabic keyboard wrote it. */
+const withPlainDigits = (text: string): string =>
+  text
+    .replace(/[０-９．，－]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replace(/[٠-٩۰-۹]/g, digit => String(digit.charCodeAt(0) & 0xf))
+    .replaceAll('٬', ',')
+    .replace('٫', '.')
+
 /**
  * Reads what people type and paste, whichever sign they write decimals with. A point parts decimals. A comma parts
  * thousands where it can, as in the amounts that the lists show, and else decimals: "1,250" is 1250, "12,50" is 12.5.
  */
 export const readNumber = (text: string): { value: TypedNumber; problem?: string } => {
-  const [, minus = '', written = ''] = /^([-−]?)(.*)$/.exec(text.trim().replace(/\s/g, ' ')) ?? []
+  const [, minus = '', written = ''] = /^([-−]?)(.*)$/.exec(withPlainDigits(text).trim().replace(/\s/g, ' ')) ?? []
   const digits = written.replace(groupedBySigns, grouped => grouped.replace(/\D/g, ''))
   if (/^[.,]?$/.test(digits)) return { value: '' }
 
