@@ -223,6 +223,17 @@ it('fetches what was missed once the connection lives again, and only then', asy
   expect(bodies()).toContain('Missed')
 })
 
+it('opens a chat once the connection lives again that could not be opened without it', async () => {
+  const { assistant, conversation, bodies } = await openPage(withChats(1))
+  conversation.setConnection('reconnecting')
+  assistant.instead.set('messages', [() => new Error('Check your connection.')])
+  await conversation.openChat(1)
+  expect([bodies(), conversation.get().error]).toEqual([[], 'Check your connection.'])
+  conversation.setConnection('live')
+  await quiet()
+  expect([bodies(), conversation.get().error]).toEqual([['Message 10', 'Message 11'], ''])
+})
+
 it('holds references until it is known whether the account may refer to files', async () => {
   const { conversation } = await openPage(withChats(1))
   const file = (id: number) =>

@@ -130,8 +130,10 @@ export const createConversation = ({
   let connection: RealtimeStatus | null = null
   const catchUp = async (): Promise<void> => {
     await list.refresh()
-    const { chatId, chatLoading } = store.get()
+    const { chatId, chatLoading, projectPageId, draft } = store.get()
     if (!store.isShown || chatId === null || chatLoading) return
+    // Its notice goes as well, unless it may be about the message that has come back.
+    if (opening.hasFailed && projectPageId === null && draft === '') return opening.open(chatId)
     transcript.demand(chatId)
     // The notice of a lost connection says enough.
     await transcript.reconcile(chatId).catch(() => undefined)

@@ -23,7 +23,7 @@ export class Opening {
   /** The route names it still, but the user has left it for a new chat. */
   private ignoredRoute: number | undefined
   /** The open chat's transcript could not be read. */
-  private hasFailed = false
+  hasFailed = false
 
   constructor(
     private readonly store: ConversationStore,
