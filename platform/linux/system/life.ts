@@ -43,7 +43,8 @@ export const createLife = (options: LifeOptions): LinuxLife => {
     report,
   })
   let claimed: Promise<boolean> | null = null
-  const signals = ['SIGINT', 'SIGTERM'] as const
+  // Where it ends a desktop, the system sends the last two at once.
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
   const onSignal = () => {
     // Whoever ends the process doesn't wait for the user.
     if (told) programs.close()

@@ -126,7 +126,7 @@ describe('a Linux desktop', () => {
     }
   })
 
-  it.each(['SIGTERM', 'SIGINT'] as const)('takes %s as a request to quit', async signal => {
+  it.each(['SIGTERM', 'SIGINT', 'SIGHUP'] as const)('takes %s as a request to quit', async signal => {
     const { system: asked, ended } = create()
     const held = new Promise<void>(resolve => {
       const stop = asked.life.onQuitRequest(request => {
