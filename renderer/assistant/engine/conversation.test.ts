@@ -223,6 +223,18 @@ it('fetches what was missed once the connection lives again, and only then', asy
   expect(bodies()).toContain('Missed')
 })
 
+it('reads what a background job has said when every event of its end was lost', async () => {
+  const { assistant, clock, bodies } = await openPage(withChats(1), 1)
+  assistant.happen(1, 'job', { job: job(5) })
+  await quiet()
+  assistant.loses = () => true
+  assistant.write(1, 'vyn', { body: 'The drafts are ready.' })
+  assistant.happen(1, 'job')
+  await clock.pass(60_000)
+  await quiet()
+  expect(bodies()).toContain('The drafts are ready.')
+})
+
 it('opens a chat once the connection lives again that could not be opened without it', async () => {
   const { assistant, conversation, bodies } = await openPage(withChats(1))
   conversation.setConnection('reconnecting')

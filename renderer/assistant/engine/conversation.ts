@@ -63,7 +63,7 @@ export const createConversation = ({
   const records = new ChatRecords(store, clock)
   const preview = new LiveReply(store, id => tracked.get(id)?.version ?? 0, clock)
   const outside = { service, page, clock }
-  const jobs = new Jobs(store, outside)
+  const jobs = new Jobs(store, { ...outside, onMissedEnd: () => void list.refresh({ anew: true }) })
   const events = new ChatEvents(store, { ...outside, tracked, records, preview, jobs })
   const known = { ...outside, tracked, records, preview, events }
   const list = new ChatList(store, { ...known, onRead: () => followList() })

@@ -50,6 +50,8 @@ export class Jobs {
       service: Pick<AssistantService, 'jobs' | 'cancelJob'>
       page: Pick<ConversationPage, 'onJobStarted'>
       clock: Pick<Clock, 'after'>
+      /** A job has ended, and no event told of it: what it has brought is unread as well. */
+      onMissedEnd: () => void
     },
   ) {}
 
@@ -101,6 +103,7 @@ export class Jobs {
         if (!this.store.isShown) return
         await this.loadAll(chatId)
       }
+      if (chats.length > 0) this.parts.onMissedEnd()
     })
     if (this.poll !== running) return
     this.poll = null
