@@ -89,6 +89,11 @@ it.each<[string, Partial<ProductFormState>, string]>([
   expect(blockedReason(draft(fields), true)).toBe(reason)
 })
 
+it('asks to shorten a long description from elsewhere only once it is changed', () => {
+  const reason = (...changed: ProductField[]) => blockedReason(draft({ description: 'x'.repeat(2001) }, changed), false)
+  expect([reason('buyingPrice'), reason('description')]).toEqual(['', 'Shorten the description to continue.'])
+})
+
 it('counts an attribute without values as one', () => {
   const count = (...variantAttributes: ProductFormState['variantAttributes']) =>
     combinationCount(draft({ variantAttributes }).form)

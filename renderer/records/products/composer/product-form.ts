@@ -262,6 +262,10 @@ export const blockedReason = ({ form, changed }: ProductDraft, isNew: boolean): 
   if (!arePricesValid(form)) return 'Prices cannot be negative.'
   if (!isNotNegative(form.weightPerUnit)) return 'Weight cannot be negative.'
   if (!areNumbersHeld(form)) return 'A number is too large or too small to be saved.'
+  // One that was written elsewhere may be longer, as long as it isn't sent.
+  if (changed.has('description') && !fits(productFields.description, form.description)) {
+    return 'Shorten the description to continue.'
+  }
   return isNew || changed.size > 0 ? '' : 'Change something before saving.'
 }
 
