@@ -83,10 +83,13 @@ export const TextField = ({
   numeric = false,
   limits,
   className,
+  value,
   onChange,
   ...rest
 }: TextFieldProps) => {
-  const { note, keepFitting } = useFitting(limits, rest.value)
+  const { note, keepFitting } = useFitting(limits, value)
+  // The browser leaves line breaks out of such a field, and would join the words of two stored lines.
+  const oneLine = typeof value === 'string' ? value.replace(/\r\n|[\r\n]/g, ' ') : value
   return (
     <Field {...{ label, quietLabel, error, hint: note || hint }}>
       {link => (
@@ -96,6 +99,7 @@ export const TextField = ({
           <input
             {...rest}
             {...link}
+            value={oneLine}
             className={classes(styles.input, numeric && styles.numeric, className)}
             onChange={event => {
               keepFitting(event.currentTarget)

@@ -51,6 +51,11 @@ it.each<[string, object, string, string, string | undefined]>([
   expect(typed(text)).toEqual([held, note])
 })
 
+it('keeps the words of stored lines apart in a field of one line', () => {
+  render(<Lamp stored={'Desk\nlamp'} />)
+  expect(screen.getByLabelText<HTMLInputElement>('Lamp').value).toBe('Desk lamp')
+})
+
 it('says nothing of a text that is there no more', () => {
   const field = (value: string) => <TextField label="Lamp" value={value} limits={textOrEmpty(10)} onChange={() => {}} />
   const { rerender } = render(field('0123456789'))
