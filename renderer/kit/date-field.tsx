@@ -65,7 +65,6 @@ export const DateField = ({
     const isPicked = !typed.current && document.activeElement === input.current
     if (!inUse.current || isPicked) setLimits(input.current, { min, max })
   }, [min, max])
-  useEffect(() => () => window.clearTimeout(timer.current), [])
 
   /** A field that always has a day, or filters by it, goes on with the last one. */
   const keepsDay = required || rested
@@ -76,6 +75,16 @@ export const DateField = ({
     timer.current = undefined
     if (!isHalfTyped(field) && !(required && field.value === '')) tell.current(field.value)
   }
+
+  // Escape in a menu takes the field away with its focus, and no blur is told.
+  const leave = useRef(settle)
+  useEffect(() => {
+    const field = input.current
+    const { current } = leave
+    return () => {
+      if (field && timer.current !== undefined) current(field)
+    }
+  }, [])
 
   const note = (field: HTMLInputElement) => {
     if (!rested || !typed.current) return settle(field)

@@ -166,6 +166,18 @@ it('filters by a typed date once typing has rested or the field is left', async 
   expect(filters().from).toBe('2026-03-06')
 })
 
+it('filters by a date that was typed right before the menu closed', async () => {
+  await start()
+  press('Last 7 days')
+  press('Filter by date')
+  const to = screen.getByLabelText('To date')
+  fireEvent.keyDown(to, { key: '1' })
+  fireEvent.change(to, { target: { value: '2026-03-11' } })
+  expect(filters().to).toBe('2026-03-12')
+  cleanup()
+  expect(filters()).toMatchObject({ preset: 'custom', from: '2026-03-06', to: '2026-03-11' })
+})
+
 it('lets the customer rest before it filters, and keeps what is being typed', async () => {
   await start()
   panelFields()
