@@ -94,6 +94,10 @@ const isAmount = (value: number) => value >= 0 && value <= maximumInvoiceAmount
 
 export const isQuantityValid = ({ quantity }: InvoiceDraftLine): boolean => fits(invoiceLineFields.quantity, quantity)
 
+/** What people type is kept from 0 to 100; what was written elsewhere may lie beyond. */
+export const wrongPercentage = (value: number): string | null =>
+  fits(invoiceLineFields.discountPercentage, value) ? null : 'From 0 to 100.'
+
 /** Why a server would refuse them; empty when it takes them. Discounts do not count: the gross amounts have to fit. */
 export const blockedLines = (lines: Lines): string => {
   const { minimum, maximum } = invoiceFields.items
@@ -101,7 +105,7 @@ export const blockedLines = (lines: Lines): string => {
   if (lines.length > maximum) return `An invoice has at most ${maximum} lines.`
   const uncounted = lines.find(line => !isQuantityValid(line))
   if (uncounted) return `Enter a quantity of ${uncounted.itemName} to continue.`
-  if (lines.some(({ rate, discountPercentage }) => Number.isNaN(rate) || Number.isNaN(discountPercentage))) {
+  if (lines.some(({ rate, discountPercentage }) => !(rate >= 0) || wrongPercentage(discountPercentage))) {
     return 'Correct the marked number to continue.'
   }
   // The form doesn't show descriptions, and an update without one would delete it.
@@ -110,12 +114,8 @@ export const blockedLines = (lines: Lines): string => {
     return `The description of ${undescribed.itemName} is too long to be saved. Remove the product and add it again to continue.`
   }
   const areHeld =
-    lines.every(
-      line =>
-        fits(invoiceLineFields.rate, line.rate) &&
-        fits(invoiceLineFields.discountPercentage, line.discountPercentage) &&
-        isAmount(grossOf(line)),
-    ) && isAmount(sum(lines.map(grossOf)))
+    lines.every(line => fits(invoiceLineFields.rate, line.rate) && isAmount(grossOf(line))) &&
+    isAmount(sum(lines.map(grossOf)))
   return areHeld ? '' : 'An amount is too large to be saved.'
 }
 

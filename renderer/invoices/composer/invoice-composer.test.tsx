@@ -384,6 +384,24 @@ it.each<[string, Partial<typeof server>, RegExp, string, string]>([
   await screen.findByRole('heading', { name: says })
 })
 
+it('marks the numbers of a draft from elsewhere that it cannot save', async () => {
+  const [item] = draft().items
+  server.draft = () =>
+    draft({
+      discountPercentage: -3,
+      items: [item, { ...item, key: 'row10', itemName: 'Voucher', rate: -50, discountPercentage: -1 }],
+    })
+  start({ invoiceId: 'SINV/7' })
+  await screen.findByText('Correct the marked number to continue.')
+  const marked = screen.getAllByRole('spinbutton').filter(one => one.getAttribute('aria-invalid') === 'true')
+  expect(marked).toEqual([control('Voucher price'), control('Voucher discount'), control('Invoice discount')])
+  type('Invoice discount', '0')
+  type('Voucher discount', '0')
+  await screen.findByText('Correct the marked number to continue.')
+  type('Voucher price', '0')
+  await maySave('Save changes')
+})
+
 it('moves the due date along with a later invoice date, but not for good while one is typed', async () => {
   start({ invoiceId: 'SINV/7' })
   await screen.findByLabelText('Oak desk quantity')

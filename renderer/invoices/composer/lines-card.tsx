@@ -25,6 +25,7 @@ import {
   productNote,
   removeLine,
   updateLine,
+  wrongPercentage,
 } from './draft-lines.ts'
 import styles from './lines-card.module.css'
 
@@ -228,6 +229,7 @@ const Line = memo(
             quietLabel
             min={0}
             value={line.rate}
+            error={line.rate < 0 ? 'Not below 0.' : null}
             onChange={value => update({ rate: notNegative(value) })}
           />
         </span>
@@ -240,6 +242,7 @@ const Line = memo(
               min={0}
               max={100}
               value={line.discountPercentage}
+              error={wrongPercentage(line.discountPercentage)}
               onChange={value => update({ discountPercentage: percentageOf(value) })}
             />
           </span>

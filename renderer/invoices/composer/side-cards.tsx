@@ -9,7 +9,7 @@ import {
   TextField,
 } from '../../kit/index.ts'
 import { type ScopeOption, useAppStore } from '../../shell/index.ts'
-import { type DraftTotals, percentageOf } from './draft-lines.ts'
+import { type DraftTotals, percentageOf, wrongPercentage } from './draft-lines.ts'
 import {
   type InvoiceForm,
   isDueTooLate,
@@ -106,6 +106,7 @@ export const SettingsCard = ({
               min={0}
               max={100}
               value={form.discountPercentage}
+              error={wrongPercentage(form.discountPercentage)}
               onChange={value => set({ discountPercentage: percentageOf(value) })}
             />
           </div>
