@@ -135,7 +135,7 @@ describe('verification', () => {
     bridge.session.resendTwoFactor.mockResolvedValue(twoFactor({ handle: 'h2', method: 'whatsapp' }))
     await flow.resendTwoFactor('whatsapp')
     expect(flow.state).toMatchObject({ verificationNotice: 'A new code was sent by whatsapp.', verificationCode: '' })
-    flow.edit({ verificationCode: '654321' })
+    flow.edit({ verificationCode: '654 321' })
     await flow.verifyTwoFactor()
     expect(bridge.session.verifyTwoFactor).toHaveBeenLastCalledWith({ handle: 'h2', code: '654321' })
     expect(authenticated).toHaveBeenCalledWith(session)

@@ -162,7 +162,9 @@ export class SignInFlow {
       this.set({ error: 'This verification code expired. Sign in again.' })
       return
     }
-    const code = this.state.verificationCode.trim()
+    const typed = this.state.verificationCode.trim()
+    // Authenticator apps show the digits in groups, and so people type them.
+    const code = /^[\d\s]+$/.test(typed) ? typed.replace(/\s/g, '') : typed
     if (code.length < 6) {
       this.set({ error: 'Enter the verification code you received.' })
       return
