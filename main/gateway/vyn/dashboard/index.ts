@@ -6,7 +6,7 @@ import { text } from '../readers.ts'
 import { companyName, location } from '../scope.ts'
 import { vynDashboardSnapshot } from './snapshot.ts'
 
-const dashboard: EndpointHandler<'dashboard'> = async (vyn, values) => {
+export const dashboard: EndpointHandler<'dashboard'> = async (vyn, values) => {
   const { session } = vyn
   const company = companyName(session, values.company)
   if (text(values.customer) !== '')

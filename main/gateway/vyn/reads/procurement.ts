@@ -1,10 +1,15 @@
 // Purchases and expenses, which the service keeps alike.
 
 import { type Fields, fields } from '../../../../shared/checks.ts'
+import { amountsEqual } from '../../../../shared/dashboard-arithmetic.ts'
 import type { LineItem, RecordDetail } from '../../../../shared/records.ts'
+import type { Asks } from '../../../../shared/requests/index.ts'
+import { PermissionDeniedError } from '../../../identity/index.ts'
+import { dashboard } from '../dashboard/index.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { amount, datePart, firstText, items, numeric, text, variationName } from '../readers.ts'
 import { companyName } from '../scope.ts'
+import type { VynTransport } from '../transport.ts'
 import { compactFields, field, NO_ACTIONS, numbered } from './fields.ts'
 import { matchesFilters } from './filters.ts'
 import type { RowProjection, Source } from './source.ts'
@@ -80,11 +85,25 @@ export const procurementDetail = ({ id, record, currency }: Source, domain: 'pur
   }
 }
 
+/** A purchase doesn't say how much of it was paid. The dashboard has the sums, for whoever may read it. */
+const settledPurchases = async (vyn: VynTransport, filters: Asks<'purchase_invoice_summary'>) => {
+  try {
+    const { availability, purchases } = await dashboard(vyn, { ...filters, customer: undefined, shift_id: undefined })
+    return availability?.purchases === 'measured' ? purchases : undefined
+  } catch (failure) {
+    if (failure instanceof PermissionDeniedError) return undefined
+    throw failure
+  }
+}
+
 export const purchaseSummary: EndpointHandler<'purchase_invoice_summary'> = async (vyn, values) => {
   companyName(vyn.session, values.company)
   const { from, to, warehouse } = values
   const matches = matchesFilters(vyn.session, { from, to, warehouse })
-  const { items: purchases, currency } = await vyn.lists.whole('/purchases', {}, { from, to })
+  const [{ items: purchases, currency }, settled] = await Promise.all([
+    vyn.lists.whole('/purchases', {}, { from, to }),
+    settledPurchases(vyn, values),
+  ])
   let paid = 0
   let due = 0
   for (const purchase of purchases) {
@@ -92,11 +111,13 @@ export const purchaseSummary: EndpointHandler<'purchase_invoice_summary'> = asyn
     if (text(purchase.payment_status) === 'paid') paid += numeric(purchase.total)
     else due += numeric(purchase.total)
   }
+  const total = amount(paid + due)
+  const isSame = settled !== undefined && amountsEqual(settled.total.value, total)
   return {
     currency: currency || vyn.session.currency,
-    paid: amount(paid),
-    due: amount(due),
+    paid: isSame ? settled.paid : amount(paid),
+    due: isSame ? settled.unpaid : amount(due),
     overdue: 0,
-    total: amount(paid + due),
+    total,
   }
 }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { byPath, pagesOf, scriptedPos } from '../scripted-pos.ts'
+import { byPath, type PosAnswer, pagesOf, scriptedPos } from '../scripted-pos.ts'
 
 const paging = { page: 1, page_size: 25 }
 const ids = (page: { records: { id: string }[] }) => page.records.map(one => one.id)
@@ -194,19 +194,34 @@ describe('lists', () => {
   })
 })
 
-it('sums up purchases', async () => {
+describe('the sums of purchases', () => {
   const purchases = [
     { total: '10', payment_status: 'paid', transaction_date: '2026-03-01' },
     { total: '5', payment_status: 'partial', transaction_date: '2026-03-01' },
     { total: '99', payment_status: 'paid', transaction_date: '2026-02-01' },
   ]
-  const values = { from: '2026-03-01', to: '2026-03-31', customer: 'ignored' }
-  expect(await scriptedPos(pagesOf(purchases)).ask('purchase_invoice_summary', values)).toEqual({
-    currency: 'EUR',
-    paid: 10,
-    due: 5,
-    overdue: 0,
-    total: 15,
+  const settled = (total: string, paid: string, outstanding: string): PosAnswer => ({
+    data: { desktop_summary: { schema_version: 1, payments: { purchases: { total, paid, outstanding } } } },
+  })
+  it.each([
+    ['tell how much of each was paid', settled('15.00', '14.00', '1.00'), { paid: 14, due: 1 }],
+    ['follow the list where the dashboard counts others', settled('20.00', '20.00', '0.00'), { paid: 10, due: 5 }],
+    ['need no right to the dashboard', { status: 403, body: {} }, { paid: 10, due: 5 }],
+  ])('%s', async (_, dashboard, sums) => {
+    const { ask, sent } = scriptedPos(request =>
+      request.path === '/dashboard' ? dashboard : pagesOf(purchases)(request),
+    )
+    const values = { preset: 'custom', from: '2026-03-01', to: '2026-03-31', warehouse: '1', customer: 'ignored' }
+    const everywhere = { ...values, warehouse: undefined }
+    expect(await ask('purchase_invoice_summary', everywhere)).toEqual({
+      currency: 'EUR',
+      ...sums,
+      overdue: 0,
+      total: 15,
+    })
+    await ask('purchase_invoice_summary', values)
+    const asked = sent.filter(({ path }) => path === '/dashboard').map(({ query }) => query)
+    expect(asked).toMatchObject([{ from: values.from, to: values.to }, { location_id: '1' }])
   })
 })
 
