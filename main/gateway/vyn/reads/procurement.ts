@@ -5,6 +5,7 @@ import { amountsEqual } from '../../../../shared/dashboard-arithmetic.ts'
 import type { LineItem, RecordDetail } from '../../../../shared/records.ts'
 import type { Asks } from '../../../../shared/requests/index.ts'
 import { PermissionDeniedError } from '../../../identity/index.ts'
+import { VynRequestError } from '../../errors.ts'
 import { dashboard } from '../dashboard/index.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { amount, datePart, firstText, items, numeric, text, variationName } from '../readers.ts'
@@ -85,13 +86,13 @@ export const procurementDetail = ({ id, record, currency }: Source, domain: 'pur
   }
 }
 
-/** A purchase doesn't say how much of it was paid. The dashboard has the sums, for whoever may read it. */
+/** A purchase doesn't say how much of it was paid. The dashboard has the sums, where it can be read. */
 const settledPurchases = async (vyn: VynTransport, filters: Asks<'purchase_invoice_summary'>) => {
   try {
     const { availability, purchases } = await dashboard(vyn, { ...filters, customer: undefined, shift_id: undefined })
     return availability?.purchases === 'measured' ? purchases : undefined
   } catch (failure) {
-    if (failure instanceof PermissionDeniedError) return undefined
+    if (failure instanceof PermissionDeniedError || failure instanceof VynRequestError) return undefined
     throw failure
   }
 }

@@ -207,6 +207,7 @@ describe('the sums of purchases', () => {
     ['tell how much of each was paid', settled('15.00', '14.00', '1.00'), { paid: 14, due: 1 }],
     ['follow the list where the dashboard counts others', settled('20.00', '20.00', '0.00'), { paid: 10, due: 5 }],
     ['need no right to the dashboard', { status: 403, body: {} }, { paid: 10, due: 5 }],
+    ['do without a dashboard that fails', { status: 500, body: {} }, { paid: 10, due: 5 }],
   ])('%s', async (_, dashboard, sums) => {
     const { ask, sent } = scriptedPos(request =>
       request.path === '/dashboard' ? dashboard : pagesOf(purchases)(request),
