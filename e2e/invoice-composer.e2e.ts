@@ -70,6 +70,18 @@ it.each([
   await write(page, `${product.name} quantity`, '2,5')
   if (backend === 'erpnext') await write(page, 'Invoice discount', '7.5')
   await write(page, 'Invoice notes', 'Ring twice')
+  // What is pasted over by mistake comes back with Undo, although not all of the pasted text fits.
+  await page.evaluate(() => {
+    const source = document.body.appendChild(document.createElement('textarea'))
+    source.value = 'x'.repeat(2001)
+    source.select()
+    document.execCommand('copy')
+    source.remove()
+  })
+  await control(page, 'Invoice notes').click()
+  await press(page, 'Control+a', 'Control+v')
+  await shows(page, 'No more than 2,000 characters fit here.')
+  await press(page, 'Control+z')
 
   // A date that is taken away part by part has gone, and no earlier one is sent in its place.
   const date = control(page, 'Invoice date')

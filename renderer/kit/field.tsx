@@ -87,7 +87,7 @@ export const TextField = ({
   onChange,
   ...rest
 }: TextFieldProps) => {
-  const { note, keepFitting } = useFitting(limits, value)
+  const { note, keepFitting, pasteFitting } = useFitting(limits, value)
   // The browser leaves line breaks out of such a field, and would join the words of two stored lines.
   const oneLine = typeof value === 'string' ? value.replace(/\r\n|[\r\n]/g, ' ') : value
   return (
@@ -105,6 +105,7 @@ export const TextField = ({
               keepFitting(event.currentTarget)
               onChange?.(event)
             }}
+            onPaste={pasteFitting}
           />
           {unit && <span className={styles.unit}>{unit}</span>}
         </span>
@@ -125,7 +126,7 @@ export const TextArea = ({
 }: Labelled &
   Limited &
   Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'id'> & { ref?: Ref<HTMLTextAreaElement> }) => {
-  const { note, keepFitting } = useFitting(limits, rest.value)
+  const { note, keepFitting, pasteFitting } = useFitting(limits, rest.value)
   return (
     <Field {...{ label, quietLabel, error, hint: note || hint }}>
       {link => (
@@ -138,6 +139,7 @@ export const TextArea = ({
             keepFitting(event.currentTarget)
             onChange?.(event)
           }}
+          onPaste={pasteFitting}
         />
       )}
     </Field>
