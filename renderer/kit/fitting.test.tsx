@@ -51,6 +51,12 @@ it.each<[string, object, string, string, string | undefined]>([
   expect(typed(text)).toEqual([held, note])
 })
 
+it('has nothing against a copied cell, which ends with a line break', () => {
+  render(<Lamp />)
+  const clipboardData = { getData: () => '0123456789\r\n' }
+  expect(fireEvent.paste(screen.getByLabelText('Lamp'), { clipboardData })).toBe(true)
+})
+
 it('keeps the words of stored lines apart in a field of one line', () => {
   render(<Lamp stored={'Desk\nlamp'} />)
   expect(screen.getByLabelText<HTMLInputElement>('Lamp').value).toBe('Desk lamp')

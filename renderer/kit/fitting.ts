@@ -38,8 +38,11 @@ export const useFitting = (limits: TextLimits | undefined, held: unknown) => {
     const field = event.currentTarget
     const { value, selectionStart, selectionEnd } = field
     if (!limits || field.readOnly || selectionStart === null || selectionEnd === null) return
+    const copied = event.clipboardData.getData('text')
     // The browser itself does this much.
-    const pasted = event.clipboardData.getData('text').replace(/\r\n?|\n/g, limits.severalLines ? '\n' : ' ')
+    const pasted = limits.severalLines
+      ? copied.replace(/\r\n?/g, '\n')
+      : copied.replace(/[\r\n]+$/, '').replace(/\r\n?|\n/g, ' ')
     const clean = cleaned(pasted)
     const kept = beginning(clean, Math.max(0, room - value.length + selectionEnd - selectionStart))
     if (kept === pasted) return
