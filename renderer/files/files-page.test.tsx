@@ -117,7 +117,9 @@ it('keeps a new Vyn POS folder until a file is in it, which somebody may have pu
 
   // Somebody else has put a file into this one.
   press('New folder')
-  await user.type(await screen.findByLabelText('Folder name'), 'Z{Enter}')
+  fireEvent.change(await screen.findByLabelText('Folder name'), { target: { value: 'Z\t' } })
+  expect(screen.getByLabelText<HTMLInputElement>('Folder name').value).toBe('Z ')
+  await user.type(screen.getByLabelText('Folder name'), '{Enter}')
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
   await remove('Z')
   expect(files.delete).toHaveBeenCalledWith({ names: ['Z'] })

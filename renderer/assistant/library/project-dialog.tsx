@@ -36,7 +36,7 @@ export const VynAiProjectDialog = ({
             ref={field}
             label="Name"
             required
-            maxLength={MAX_PROJECT_NAME_LENGTH}
+            limits={{ maximum: MAX_PROJECT_NAME_LENGTH }}
             placeholder="Q3 pricing review"
             autoComplete="off"
             disabled={busy}

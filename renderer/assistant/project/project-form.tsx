@@ -129,7 +129,7 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
       <TextField
         label="Name"
         required
-        maxLength={MAX_PROJECT_NAME_LENGTH}
+        limits={{ maximum: MAX_PROJECT_NAME_LENGTH }}
         autoComplete="off"
         {...field('name')}
         error={isValid ? null : `Use 1 to ${MAX_PROJECT_NAME_LENGTH} characters for the name.`}

@@ -141,7 +141,7 @@ const EmailForm = ({
       <TextField
         label="Subject"
         required
-        maxLength={documentEmailLimits.subject}
+        limits={{ maximum: documentEmailLimits.subject }}
         value={subject}
         disabled={fixed}
         onChange={event => setSubject(event.target.value)}

@@ -152,8 +152,10 @@ it('saves an e-mail under one key for as long as it is the same e-mail', async (
   type('Subject', '   ')
   await press('Save email draft')
   await screen.findByText('Complete the email account, recipient, subject and message.')
-  type('Subject', 'Your invoice')
+  // As a spreadsheet's cells are pasted.
+  type('Subject', 'Your\tinvoice')
   await press('Save email draft')
+  expect(communications.draftDocumentEmail.mock.lastCall).toMatchObject([{ subject: 'Your invoice' }])
   await press('Open Outbox')
   expect([keys().length, new Set(keys()).size, pathname()]).toEqual([4, 2, '/outbox'])
 })
