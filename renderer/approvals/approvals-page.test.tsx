@@ -117,7 +117,8 @@ it('prepares a chosen action, and holds everything else back meanwhile', async (
   const user = userEvent.setup()
   await user.click(screen.getByRole('combobox', { name: 'Decision' }))
   await user.click(await screen.findByRole('option', { name: 'Approve' }))
-  fireEvent.change(screen.getByRole('textbox'), { target: { value: ' as planned ' } })
+  // The line breaks of slides are control characters.
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: ' as\vplanned ' } })
   press('Review decision')
   expect(approvalManual.prepare).toHaveBeenCalledWith({ viewId: 'v', choiceId: 'a', reason: ' as planned ' })
   await waitFor(() => expect(isOff('Review decision')).toBe(false))

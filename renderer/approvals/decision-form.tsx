@@ -48,7 +48,7 @@ export const DecisionForm = ({
         label={`Reason ${chosen?.reasonRequired ? '(required)' : '(optional)'}`}
         value={reason}
         disabled={busy}
-        maxLength={MAX_APPROVAL_REASON_CHARACTERS}
+        limits={{ maximum: MAX_APPROVAL_REASON_CHARACTERS, severalLines: true }}
         onChange={event => keepReason(review.requestId, event.target.value)}
       />
       <Button variant="primary" type="submit" disabled={busy || !isComplete} wide>
