@@ -33,7 +33,11 @@ const reviewClaim = ({ page }: Pick<Application, 'page'>) =>
 /** Chooses "Approve" for the first claim that waits; answers its name. */
 const approveClaim = async ({ page }: Pick<Application, 'page'>): Promise<string> => {
   const claim = "::-p-xpath(//li[contains(., 'Expense Claim')])"
-  const name = /EXP-\d+-\d+/.exec((await page.$eval(claim, row => row.textContent)) ?? '')?.[0] ?? ''
+  const row = await page
+    .locator(claim)
+    .map(found => found.textContent)
+    .wait()
+  const name = /EXP-\d+-\d+/.exec(row ?? '')?.[0] ?? ''
   await reviewClaim({ page })
   await page.locator('::-p-aria([name="Decision"][role="combobox"])').click()
   await page.locator('::-p-aria([name="Approve"][role="option"])').click()
@@ -141,10 +145,13 @@ it('signs nobody out whose site refuses the approvals alone', async () => {
   const application = await start()
   await text(application, 'Review request')
   services.switches.fault({ path: 'orvanta.desktop_api.approval_*', status: 401, times: 0 })
+  // With the renewed session the approvals are asked for once more: by then the site has to take it.
+  services.switches.fault({ path: 'orvanta.desktop_api.refresh_device_session', delay: 1_000 })
   await reviewClaim(application)
   const renewals = () => services.switches.requests().filter(({ path }) => path.endsWith('.refresh_device_session'))
-  await until('a renewed session', () => renewals().at(-1)?.status === 200)
+  await until('a renewal', () => renewals().length > 0)
   services.switches.clearFaults()
+  await until('a renewed session', () => renewals().at(-1)?.status === 200)
   await approveClaim(application)
   await text(application, 'Native decision completed: Approve. Current state: Approved.')
 })
