@@ -86,6 +86,16 @@ export const eventQueryKeys = ({ invalidate, domain }: Pick<OrvantaEvent, 'inval
 const isForForms = ([name = '']: KeyPrefix) => /-(options|form|draft)$/.test(name)
 
 /**
+ * Reads what is no longer fresh on screen, for when nobody tells of changes. Forms are left alone: a reading that fails
+ * without the network would stand in the way of who fills one in.
+ */
+export const readUntold = (client: QueryClient): void => {
+  if (document.hidden) return
+  const isShown = ({ queryKey }: { queryKey: readonly unknown[] }) => !isForForms(queryKey.map(String))
+  void client.refetchQueries({ type: 'active', stale: true, predicate: isShown }, { cancelRefetch: false })
+}
+
+/**
  * After a change of the user's own: has whatever shows records of this kind read again, as an event has it for others.
  * `gone` are the keys of what is forgotten instead: it belongs to a record that is no more, or is another one now.
  */

@@ -1,5 +1,5 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query'
-import { useEffect, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { type AccountRights, noRights } from '../../../shared/area-access.ts'
 import type { OrvantaEvent } from '../../../shared/realtime.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
@@ -9,8 +9,10 @@ import {
   readAnew,
   readOnReturn,
   readScreen,
+  readUntold,
   releaseNotificationRoute,
   useAppStore,
+  usePassingTime,
 } from '../../shell/index.ts'
 
 const MAX_SEEN = 500
@@ -114,6 +116,12 @@ export const useRealtimeFeed = () => {
       realtime.disconnect().catch(() => undefined)
     }
   }, [client])
+
+  // Some networks let no live connection through for the whole day.
+  const lookWithoutEvents = useCallback(() => {
+    if (useAppStore.getState().connection !== 'live') readUntold(client)
+  }, [client])
+  usePassingTime(lookWithoutEvents)
 
   const notifications = useMemo(
     () =>

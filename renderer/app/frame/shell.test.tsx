@@ -105,6 +105,22 @@ it('says that it is offline when the live connection is refused', async () => {
   await screen.findByText('Offline')
 })
 
+it('reads each minute what is on screen while no live connection gets through', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await start()
+  const minute = () => act(() => vi.advanceTimersByTimeAsync(60_000))
+  await main.tell('status', 'live')
+  await minute()
+  expect(sales).toHaveBeenCalledTimes(1)
+  await main.tell('status', 'reconnecting')
+  await minute()
+  expect(sales).toHaveBeenCalledTimes(2)
+  await main.tell('status', 'offline')
+  await minute()
+  expect(sales).toHaveBeenCalledTimes(3)
+})
+
 it('lets a reading end when more changes meanwhile, and reads once more after it', async () => {
   await start()
   let answer = (_: string) => {}
