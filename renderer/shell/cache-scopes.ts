@@ -3,6 +3,7 @@
 
 import type { QueryClient } from '@tanstack/react-query'
 import type { OrvantaEvent } from '../../shared/realtime.ts'
+import { isRefusal } from '../kit/index.ts'
 import { ownChanges } from './query-client.ts'
 
 type KeyPrefix = readonly string[]
@@ -87,11 +88,12 @@ const isForForms = ([name = '']: KeyPrefix) => /-(options|form|draft)$/.test(nam
 
 /**
  * Reads what is no longer fresh on screen, for when nobody tells of changes. Forms are left alone: a reading that fails
- * without the network would stand in the way of who fills one in.
+ * would stand in the way of who fills one in. So is what the account may not see.
  */
 export const readUntold = (client: QueryClient): void => {
-  if (document.hidden) return
-  const isShown = ({ queryKey }: { queryKey: readonly unknown[] }) => !isForForms(queryKey.map(String))
+  if (document.hidden || !navigator.onLine) return
+  const isShown = ({ queryKey, state }: { queryKey: readonly unknown[]; state: { error: unknown } }) =>
+    !isForForms(queryKey.map(String)) && !isRefusal(state.error)
   void client.refetchQueries({ type: 'active', stale: true, predicate: isShown }, { cancelRefetch: false })
 }
 
