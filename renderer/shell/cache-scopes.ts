@@ -1,7 +1,7 @@
 // Which server reads a change makes stale, by the kind of record that changed. Every screen keys its reads under these
 // beginnings. The user's own changes and those that events tell of follow the same table.
 
-import type { QueryClient } from '@tanstack/react-query'
+import { partialMatchKey, type QueryClient, type QueryKey } from '@tanstack/react-query'
 import type { OrvantaEvent } from '../../shared/realtime.ts'
 import { isRefusal } from '../kit/index.ts'
 import { ownChanges } from './query-client.ts'
@@ -87,14 +87,17 @@ export const eventQueryKeys = ({ invalidate, domain }: Pick<OrvantaEvent, 'inval
 const isForForms = ([name = '']: KeyPrefix) => /-(options|form|draft)$/.test(name)
 
 /**
- * Reads what is no longer fresh on screen, for when nobody tells of changes. Forms are left alone: a reading that fails
- * would stand in the way of who fills one in. So is what the account may not see.
+ * Reads what is no longer fresh on screen, of that which events would tell of, for when none come. Forms are left alone:
+ * a reading that fails would stand in the way of who fills one in. So is what the account may not see.
  */
 export const readUntold = (client: QueryClient): void => {
   if (document.hidden || !navigator.onLine) return
-  const isShown = ({ queryKey, state }: { queryKey: readonly unknown[]; state: { error: unknown } }) =>
-    !isForForms(queryKey.map(String)) && !isRefusal(state.error)
-  void client.refetchQueries({ type: 'active', stale: true, predicate: isShown }, { cancelRefetch: false })
+  const told = Object.values(scopeToQueries)
+    .flat()
+    .filter(prefix => !isForForms(prefix))
+  const isTold = ({ queryKey, state }: { queryKey: QueryKey; state: { error: unknown } }) =>
+    told.some(prefix => partialMatchKey(queryKey, prefix)) && !isRefusal(state.error)
+  void client.refetchQueries({ type: 'active', stale: true, predicate: isTold }, { cancelRefetch: false })
 }
 
 /**
