@@ -249,6 +249,9 @@ describe('Vyn POS', () => {
     const headers = bearing(tokens)
     services.switches.setPermission('mara', 'sell.view', false)
     expect((await send(`${api}/notes`, undefined, headers)).body.error.code).toBe('FORBIDDEN')
+    const page = { body: '<p>Sign in</p>', headers: { 'content-type': 'text/html' } }
+    services.switches.fault({ path: '/notes', times: 2, ...page })
+    for (const _ of [1, 2]) expect(await (await fetch(`${api}/notes`)).text()).toBe(page.body)
     services.switches.fault({ path: '/boot*', status: 503, times: 2 })
     for (const status of [503, 503, 200])
       expect((await send(`${api}/bootstrap`, undefined, headers)).status).toBe(status)

@@ -91,9 +91,11 @@ const observed =
           : siteFailure(path, type, message)
         const body = fault.body ?? own
         entry.status = status
+        // The server adds its own to them.
+        const headers = { ...fault.headers }
         return typeof body === 'string'
-          ? context.body(body, status as ContentfulStatusCode, fault.headers)
-          : context.json(body, status as ContentfulStatusCode, fault.headers)
+          ? context.body(body, status as ContentfulStatusCode, headers)
+          : context.json(body, status as ContentfulStatusCode, headers)
       }
     }
     await next()
