@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest'
 import { quiet } from '../core/manual-clock.ts'
 import { randomFrom, runRandomly } from '../core/scripted-random.ts'
-import { SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import { REFUSED_UNSAID } from '../realtime/index.ts'
 import { type Call, DAY, HOUR, type Outcome, scriptedSession } from './scripted-broker.ts'
 
@@ -331,6 +331,25 @@ describe('a request refused long ago', () => {
     await broker.expireRefused(refused)
     expect(broker.active).toBeNull()
   })
+})
+
+it('ends when an earlier sign-in, given up by a sign-out, comes through during a renewal', async () => {
+  const { auth, broker, signIn } = scriptedSession()
+  const answers: ((outcome: Outcome) => void)[] = []
+  auth.answer = call => (call === 'revoke' ? 'ok' : new Promise(give => answers.push(give)))
+  const givenUp = signIn(auth.issue('vyn', 'ada')).catch(() => undefined)
+  await broker.logout()
+  const signedIn = signIn(auth.issue('vyn', 'ada'))
+  await quiet()
+  answers[1]?.('ok')
+  await signedIn
+  const renewal = broker.renewActiveSession(broker.active as DesktopSession)
+  answers[0]?.('ok')
+  await givenUp
+  answers[2]?.('ok')
+  await expect(renewal).rejects.toThrow(SessionExpiredError)
+  // Its credential is dead, and the new one was lost.
+  expect(broker.active).toBeNull()
 })
 
 it('tells observers in order, past one that fails', async () => {

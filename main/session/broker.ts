@@ -391,8 +391,20 @@ export class SessionBroker {
     return this.changeCredentials(expected, async current => {
       // The token was renewed on the way to a new proof while this renewal waited its turn.
       if (current.token !== expected.token) return current
-      return this.publishRenewedSession(current, await this.services.auth.refresh(current))
+      return this.publishRenewedSession(current, await this.refresh(current))
     })
+  }
+
+  private async refresh(current: DesktopSession): Promise<DesktopSession> {
+    try {
+      return await this.services.auth.refresh(current)
+    } catch (failure) {
+      if (!(failure instanceof SessionEndedError) || this.session !== current) throw failure
+      // An earlier sign-in, which nobody waits for any more, came to its end meanwhile and took the file. The new
+      // credential is lost with that, and the old one is dead.
+      void this.expireSession(true)
+      throw new SessionExpiredError()
+    }
   }
 
   /**
