@@ -133,6 +133,7 @@ it('asks for a new sign-in when the session ended before the decision, and the r
   const again = { username: 'mara', password: services.password, workspace: 'acme' }
   await signIn(application, again)
   await open(application)
+  await text(application, 'Review request')
   services.switches.endTokens('mara', 'all')
   await reviewClaim(application)
   await signIn(application, again)
