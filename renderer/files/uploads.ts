@@ -15,8 +15,6 @@ interface Run {
   /** As it was ticked when the run began. */
   readonly extract: boolean
   cancelled: boolean
-  /** The user has gone to another page. */
-  left: boolean
   /** What was taken out of archives that hold something else too. */
   extracted: number
   readonly leftOut: SkippedFile[]
@@ -63,14 +61,10 @@ export const isFilesPageOf = (account: string): boolean => pathname() === '/file
 /** The page shows this account from now on. Answers what to do when the page goes. */
 export const openUploads = (account: string): (() => void) => {
   if (held().account !== account) hold({ account, ...nothing })
-  const { run: underWay } = held()
-  // Whoever is back before its last files are through finds it going on.
-  if (underWay) underWay.left = false
   return () => {
-    if (isFilesPageOf(account)) return
-    const { run } = held()
-    if (run && isSignedIn(account)) run.left = true
-    else hold({ account: '', ...nothing })
+    // Whoever is back before its last files are through finds the upload going on.
+    const isToStay = isFilesPageOf(account) || (held().run !== null && isSignedIn(account))
+    if (!isToStay) hold({ account: '', ...nothing })
   }
 }
 
@@ -101,12 +95,12 @@ export const changing = async <T>(change: Promise<T>): Promise<T> => {
 const begin = (extract: boolean): Run | null => {
   const { account, run } = held()
   if (run || !isFilesPageOf(account)) return null
-  const begun = { account, extract, cancelled: false, left: false, extracted: 0, leftOut: [], folders: new Map() }
+  const begun = { account, extract, cancelled: false, extracted: 0, leftOut: [], folders: new Map() }
   hold({ run: begun })
   return begun
 }
 
-const isActive = (run: Run): boolean => held().run === run && !run.cancelled && !run.left && isFilesPageOf(run.account)
+const isActive = (run: Run): boolean => held().run === run && !run.cancelled && isFilesPageOf(run.account)
 
 const finish = (run: Run): void => {
   if (held().run === run) {
@@ -156,7 +150,7 @@ const ensureFolders = async (run: Run, folders: readonly UploadedFolder[]): Prom
     !held().entries.some(({ destination }) => isWithinFolder(destination, path))
   for (const [place, folder] of folders.entries()) {
     if (!isActive(run)) {
-      if (held().run === run && run.left)
+      if (held().run === run && !run.cancelled)
         hold({ unmade: [...held().unmade, ...folders.slice(place).filter(staysEmpty)] })
       return
     }
@@ -189,8 +183,8 @@ const runEntries = async (run: Run, entries: readonly UploadEntry[]): Promise<vo
       run.leftOut.push(...skipped)
     },
   })
-  if (!run.left || run.cancelled) return
-  // Nobody has asked for the end: who comes back sees what is missing, and can go on with it.
+  if (run.cancelled) return
+  // Nobody has asked for the end where files still wait, but the page was left: who comes back sees what is missing, and can go on with it.
   const own = new Set(entries.map(({ id }) => id))
   const error = 'You left the page before this file’s turn.'
   const told = (entry: UploadEntry): UploadEntry =>
