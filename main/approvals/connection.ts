@@ -152,8 +152,8 @@ export class NativeApprovalConnection {
   }
 
   /**
-   * Sends the decision, once. `DecisionNotSentError` says that it was certainly not made, `DecisionRefusedError` that the site
-   * turned it down; after any other failure only the receipt of the key can tell whether it was made.
+   * Sends the decision, once. `DecisionNotSentError` says that it was certainly not made, `DecisionRefusedError` that the
+   * site turned it down; after any other failure only the receipt of the key can tell whether it was made.
    */
   async decide(challenge: ApprovalChallenge, key: string): Promise<CompletedReceipt> {
     const { identity, challenge_id, reason, request, action_id, action_label } = challenge

@@ -50,33 +50,43 @@ export const useNewerVersion = <Stored extends object>(record: string) => {
 }
 
 /** Why a save failed, and the way to somebody else's version when that was why. */
-export const SaveFailure = ({
-  failure,
-  openNewer,
+export const SaveFailure = <Version,>({
+  saving: { failure, forget },
+  newer,
+  open,
   mayReplace = true,
-  onDismiss,
+  dismissible = false,
 }: {
-  failure: string
-  openNewer: (() => void) | undefined
+  saving: { failure: string; forget: () => void }
+  newer: Version | undefined
+  /** Fills the form with the newer version. */
+  open: (newer: Version) => void
   /** Whether the next save puts what was typed in the place of the newer version. */
   mayReplace?: boolean
-  onDismiss?: () => void
+  dismissible?: boolean
 }) =>
   failure !== '' && (
     <Notice
       tone="danger"
       action={
-        openNewer && (
-          <Button variant="text" size="small" onClick={openNewer}>
+        newer && (
+          <Button
+            variant="text"
+            size="small"
+            onClick={() => {
+              open(newer)
+              forget()
+            }}
+          >
             Open the newer version
           </Button>
         )
       }
       dismissLabel="Dismiss error"
-      onDismiss={onDismiss}
+      onDismiss={dismissible ? forget : undefined}
     >
       {failure}
-      {openNewer && ' What you typed is still here, but it is not saved.'}
-      {openNewer && mayReplace && ' Save again to put it in the place of theirs.'}
+      {newer && ' What you typed is still here, but it is not saved.'}
+      {newer && mayReplace && ' Save again to put it in the place of theirs.'}
     </Notice>
   )

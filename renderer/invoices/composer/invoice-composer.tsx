@@ -232,17 +232,14 @@ export const SalesInvoiceComposer = ({
         <DraftEndNotice {...end} />
         {!end.sentence && (
           <SaveFailure
-            failure={saving.failure}
-            openNewer={
-              newer &&
-              (() => {
-                load(newer)
-                forgetNewer()
-                saving.forget()
-              })
-            }
+            saving={saving}
+            newer={newer}
+            open={version => {
+              load(version)
+              forgetNewer()
+            }}
             mayReplace={false}
-            onDismiss={saving.forget}
+            dismissible
           />
         )}
         {form.linesDropped && (

@@ -126,16 +126,13 @@ export const ContactComposer = ({
       </ComposerToolbar>
       <ComposerNotices>
         <SaveFailure
-          failure={saving.failure}
-          openNewer={
-            newer &&
-            (() => {
-              setForm(newer)
-              setChanged(new Set())
-              begin(newer)
-              saving.forget()
-            })
-          }
+          saving={saving}
+          newer={newer}
+          open={version => {
+            setForm(version)
+            setChanged(new Set())
+            begin(version)
+          }}
         />
         <ReadNotice problem={contact.problem ?? choices.problem} />
       </ComposerNotices>

@@ -160,16 +160,13 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
         <DraftEndNotice {...end} />
         {!end.sentence && (
           <SaveFailure
-            failure={saving.failure}
-            openNewer={
-              newer &&
-              (() => {
-                load(newer)
-                forgetNewer()
-                saving.forget()
-              })
-            }
-            onDismiss={saving.forget}
+            saving={saving}
+            newer={newer}
+            open={version => {
+              load(version)
+              forgetNewer()
+            }}
+            dismissible
           />
         )}
         {draft.amountsDropped && (

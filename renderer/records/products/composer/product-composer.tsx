@@ -205,15 +205,12 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
           <Notice tone="danger">Product options could not be refreshed. Your unsaved changes are preserved.</Notice>
         )}
         <SaveFailure
-          failure={saving.failure}
-          openNewer={
-            newer &&
-            (() => {
-              fill(newer, options)
-              typedNumbers.clear()
-              saving.forget()
-            })
-          }
+          saving={saving}
+          newer={newer}
+          open={version => {
+            fill(version, options)
+            typedNumbers.clear()
+          }}
         />
         {draft.pricesDropped && (
           <Notice tone="warning" onDismiss={() => change(now => ({ ...now, pricesDropped: false }))}>
