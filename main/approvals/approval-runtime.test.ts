@@ -233,6 +233,7 @@ it('settles a decision of the last start, without naming its request before', as
   await ask('approvalReviewManualStart', { requestId })
   const { viewId, actions } = await review()
   clock.now = () => Date.now()
+  clock.elapsed = () => performance.now()
   await press('approvalReviewManualPrepare', { viewId, choiceId: actions[0]?.choiceId, reason: '' })
   const { confirmationId } = await review()
   const confirmation = { viewId, confirmationId }

@@ -139,7 +139,7 @@ export const createApprovalRuntime = (requests: Requests, options: ApprovalRunti
     journal,
     emit(event) {
       sendEvent(getWindow, 'approvalReviewEvent', event)
-      if (event.type === 'state' && event.state.phase === 'confirming') confirmingSince = clock.now()
+      if (event.type === 'state' && event.state.phase === 'confirming') confirmingSince = clock.elapsed()
       if (event.type !== 'state' || event.state.phase !== 'completed' || event.state.viewId === decided) return
       // The request no longer waits, whether or not the site would say so.
       decided = event.state.viewId

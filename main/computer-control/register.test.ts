@@ -19,6 +19,7 @@ const start = (dev = false) => {
     setCommand: vi.fn(),
     respondConsent: vi.fn((id: string) => id === question.id),
     requestPermission: vi.fn(),
+    consentSince: () => 0,
     snapshot: () => ({ dev, mode: 'observe', consent: question }),
     runLocal: vi.fn(),
   }
@@ -118,6 +119,7 @@ it('takes a click for leave only after the question has stood for a second; a no
   await expect(answer('allow_chat')).rejects.toThrow(refused)
   await answer('deny')
   await clock.pass(1_000)
+  clock.turn(-3_600_000)
   press()
   await answer('allow_once')
   await clock.pass(5_000)

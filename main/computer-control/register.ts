@@ -111,7 +111,7 @@ export const registerComputerControlIpc = (
         const { consent } = service.snapshot()
         // A question that doesn't wait any more needs no press: the answer to it fails with the reason.
         if (decision === 'deny' || consent?.id !== id) return null
-        return { since: Date.parse(consent.requested_at), read: true }
+        return { since: service.consentSince(), read: true }
       },
     },
   )

@@ -3,6 +3,8 @@ import type { Stop } from '../../platform/index.ts'
 /** Time as the services see it, so that tests can move it. */
 export interface Clock {
   now(): number
+  /** For how long something takes or has stood there: it goes on when somebody puts the clock back. */
+  elapsed(): number
   /** Runs once after the delay, however long: the runtime's own timers fire at once beyond 24 days. */
   after(milliseconds: number, run: () => void): Stop
 }
@@ -11,6 +13,7 @@ const LONGEST_TIMER = 2 ** 31 - 1
 
 export const systemClock: Clock = {
   now: () => Date.now(),
+  elapsed: () => performance.now(),
   after(milliseconds, run) {
     let timer: NodeJS.Timeout
     const arm = (left: number) => {

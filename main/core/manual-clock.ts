@@ -3,16 +3,26 @@ import type { Clock } from './clock.ts'
 /** Time for tests: it stands still until it is moved, and then runs what has come due in order. */
 export class ManualClock implements Clock {
   private timers: { at: number; run: () => void }[] = []
+  private time = 0
 
-  constructor(private time = Date.parse('2026-03-02T08:00:00Z')) {}
+  constructor(private begun = Date.parse('2026-03-02T08:00:00Z')) {}
 
   now(): number {
+    return this.begun + this.time
+  }
+
+  elapsed(): number {
     return this.time
+  }
+
+  /** Somebody puts the clock forward, or back. */
+  turn(milliseconds: number): void {
+    this.begun += milliseconds
   }
 
   /** The moment that lies this far ahead, as servers write it. */
   in(milliseconds: number): string {
-    return new Date(this.time + milliseconds).toISOString()
+    return new Date(this.begun + this.time + milliseconds).toISOString()
   }
 
   after(milliseconds: number, run: () => void) {

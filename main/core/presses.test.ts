@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { ManualClock } from './manual-clock.ts'
 import { Presses } from './presses.ts'
 
-const START = 100_000
+const START = 10_000
 
 /** What a question that is shown after 10 seconds may be answered by. Each press is so many milliseconds after it. */
 it.each([
@@ -16,10 +16,10 @@ it.each([
   ['steady clicking', Array.from({ length: 40 }, (_, at) => at * 300), true, false],
   ['a press in the text, and the button at once', [1_500, 1_700], true, true],
 ])('%s', async (_, presses, shown, read) => {
-  const clock = new ManualClock(START - 10_000)
+  const clock = new ManualClock()
   const [given, readFirst] = [new Presses(clock), new Presses(clock)]
   for (const after of presses) {
-    await clock.pass(START + after - clock.now())
+    await clock.pass(START + after - clock.elapsed())
     for (const each of [given, readFirst]) each.note()
   }
   expect(given.take('a', { since: START })).toBe(shown)
@@ -27,9 +27,9 @@ it.each([
 })
 
 it('lets no press answer two questions, and the one that brought the window to the front none', async () => {
-  const clock = new ManualClock(START)
+  const clock = new ManualClock()
   const presses = new Presses(clock)
-  const question = { since: START, read: true }
+  const question = { since: 0, read: true }
   const press = async (after: number) => {
     await clock.pass(after)
     presses.note()
@@ -37,12 +37,13 @@ it('lets no press answer two questions, and the one that brought the window to t
   }
   expect(await press(5_000)).toEqual([true, false])
   await clock.pass(5_000)
+  clock.turn(-3_600_000)
   presses.comeToFront()
   expect(await press(20)).toEqual([false, false])
   expect(await press(1_100)).toEqual([true, false])
   presses.allow('microphone')
   await clock.pass(2_000)
-  expect(presses.take('consent', { since: clock.now() - 1_000 })).toBe(false)
+  expect(presses.take('consent', { since: clock.elapsed() - 1_000 })).toBe(false)
   expect(['microphone', 'microphone', 'microphone'].map(what => presses.take(what, 'recently'))).toEqual([
     true,
     true,
@@ -51,7 +52,7 @@ it('lets no press answer two questions, and the one that brought the window to t
 })
 
 it('lets a press set off one thing of a kind, and soon', async () => {
-  const clock = new ManualClock(START)
+  const clock = new ManualClock()
   const presses = new Presses(clock)
   expect(presses.take('call', 'recently')).toBe(false)
   presses.note()

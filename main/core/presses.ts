@@ -8,7 +8,7 @@ import type { Clock } from './clock.ts'
 const ANSWERED_WITHIN_MS = 10_000
 
 export interface Shown {
-  /** When the question or the button came into view. */
+  /** When the question or the button came into view, by the clock's `elapsed`. */
   since: number
   /**
    * It can't be pressed before it was read. A press that comes too early begins that time anew, so neither a double
@@ -28,24 +28,23 @@ export class Presses {
   /** What something else than a press may set off, and since when. */
   private readonly allowed = new Map<string, number>()
 
-  constructor(private readonly clock: Clock) {}
+  constructor(private readonly clock: Pick<Clock, 'elapsed'>) {}
 
   note(): void {
-    const now = this.clock.now()
-    // The clock may have been put back.
-    if (now < this.last || now - this.last >= READING_MS) this.first = now
+    const now = this.clock.elapsed()
+    if (now - this.last >= READING_MS) this.first = now
     this.last = now
     this.used.clear()
   }
 
   /** The surface has come to the front. The click that brought it there may follow. */
   comeToFront(): void {
-    this.inFront = this.clock.now()
+    this.inFront = this.clock.elapsed()
   }
 
   /** A shortcut of the system was pressed for this: it counts for nothing else. */
   allow(what: string): void {
-    this.allowed.set(what, this.clock.now())
+    this.allowed.set(what, this.clock.elapsed())
   }
 
   /** Whether a press since then sets this off. */
@@ -57,7 +56,7 @@ export class Presses {
   }
 
   private takeRecent(what: string): boolean {
-    const since = this.clock.now() - ANSWERED_WITHIN_MS
+    const since = this.clock.elapsed() - ANSWERED_WITHIN_MS
     const allowed = this.allowed.get(what)
     this.allowed.delete(what)
     return (allowed !== undefined && allowed >= since) || (this.last >= since && this.use(what))

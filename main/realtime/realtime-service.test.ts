@@ -66,7 +66,7 @@ describe('with the services', () => {
     waits = []
     const log: Log = (level, message) => void (level === 'warn' && warnings.push(message))
     const clock: Clock = {
-      now: systemClock.now,
+      ...systemClock,
       after(milliseconds, run) {
         waits.push(milliseconds)
         return systemClock.after(milliseconds, run)

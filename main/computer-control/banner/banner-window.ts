@@ -57,13 +57,13 @@ export class BannerWindow {
     const { clock } = this.options
     if (this.mode !== 'consent' || this.question.id !== request.id) {
       // Nothing that allows something comes up where the one before was answered.
-      const turned = this.answered.below && clock.now() - this.answered.at < CLICKED_AGAIN_MS
+      const turned = this.answered.below && clock.elapsed() - this.answered.at < CLICKED_AGAIN_MS
       this.question = { id: request.id, since: Number.POSITIVE_INFINITY, turned }
     }
     this.mode = 'consent'
     const { question } = this
     await this.open().show(consentPage(request, question.turned), BANNER_CONSENT_HEIGHT)
-    question.since = Math.min(question.since, clock.now())
+    question.since = Math.min(question.since, clock.elapsed())
   }
 
   hide(): void {
@@ -96,7 +96,7 @@ export class BannerWindow {
     this.presses.note()
     const chosen = parseBannerNavigation(link)
     if (!chosen) return
-    this.answered = { at: clock.now(), below: chosen.kind === 'consent' && !turned }
+    this.answered = { at: clock.elapsed(), below: chosen.kind === 'consent' && !turned }
     if (chosen.kind === 'stop') onStop()
     else if (chosen.decision === 'deny' || this.presses.take('consent', { since, read: true }))
       onConsent(chosen.id, chosen.decision)

@@ -243,6 +243,11 @@ export class ComputerControlService {
     return [...apps.values()]
   }
 
+  /** Since when the question for consent stands there, by the clock's `elapsed`. */
+  consentSince(): number {
+    return this.consent.since
+  }
+
   /** False when that question isn't open any more. */
   respondConsent(id: string, decision: ConsentDecision): boolean {
     return this.consent.respond(id, decision)

@@ -8,6 +8,8 @@ type ConsentAnswer = ConsentDecision | 'stopped' | 'timeout'
 
 interface OpenConsent {
   request: ConsentRequest
+  /** By the clock's `elapsed`. */
+  since: number
   answer(given: ConsentAnswer): void
 }
 
@@ -25,6 +27,11 @@ export class ConsentDesk {
     return this.open?.request ?? null
   }
 
+  /** Since when the question stands there. */
+  get since(): number {
+    return this.open?.since ?? Number.POSITIVE_INFINITY
+  }
+
   ask(question: Omit<ConsentRequest, 'id' | 'requested_at'>): Promise<ConsentAnswer> {
     if (this.open) throw new ComputerControlFailure('helper_failed', 'Another consent prompt is already open.')
     const requested_at = new Date(this.clock.now()).toISOString()
@@ -32,6 +39,7 @@ export class ConsentDesk {
       let stopTimer: Stop = () => undefined
       const open: OpenConsent = {
         request: { id: randomUUID(), ...question, requested_at },
+        since: this.clock.elapsed(),
         answer: given => {
           if (this.open !== open) return
           this.open = null
