@@ -264,7 +264,7 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
       expect(requested).toEqual([ADDRESS])
     })
 
-    it('tells of each click and of the keys that set something off', async () => {
+    it('tells of each click and of the keys that can set something off', async () => {
       const window = open()
       await loadAndDraw(window)
       window.show()
@@ -274,8 +274,9 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
       for (const [times, act] of [
         [1, () => surface.click(window)],
         [2, () => surface.press(window, 'Enter')],
-        [2, () => surface.press(window, 'a')],
-        [3, () => surface.click(window)],
+        [3, () => surface.press(window, 'a')],
+        [3, () => surface.press(window, 'Left')],
+        [4, () => surface.click(window)],
       ] as const) {
         await act()
         await vi.waitFor(() => expect(pressed).toHaveBeenCalledTimes(times))

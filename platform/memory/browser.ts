@@ -252,7 +252,7 @@ class MemoryWindow implements AppWindow {
   }
 
   press(keys: string): void {
-    if (keys === 'Enter' || keys === 'Space') this.emit('pressed')
+    if (/^(Enter|Space|.)$/u.test(keys)) this.emit('pressed')
     perform(this.context.menu.get(keys), this, this.context)
   }
 

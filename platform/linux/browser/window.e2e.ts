@@ -208,7 +208,7 @@ it('takes nothing that a script does for a press, and gives the microphone only 
   const pressed = vi.fn()
   window.on('pressed', pressed)
   await page.focus('#field')
-  await page.keyboard.press('Space')
+  for (const sign of ['Space', 'a'] as const) await page.keyboard.press(sign)
   await page.evaluate(() => {
     const button = document.querySelector('button') as HTMLElement
     button.click()

@@ -168,10 +168,6 @@ const guardKeys = (tell: Tell, browserKeys: string[]): void => {
   const leftToBrowser: Record<string, true> = Object.create(null)
   for (const keys of browserKeys) leftToBrowser[keys] = true
   const onKey = (event: KeyboardEvent) => {
-    const typed = keyboard.key(event)
-    // Whoever writes a text sets nothing off by its blanks.
-    if (event.isTrusted && (typed === 'Enter' || (typed === ' ' && !isEditable(pathOf(event)[0] ?? null))))
-      tell('pressed')
     const stroke = {
       key: keyboard.key(event),
       code: keyboard.code(event),
@@ -184,6 +180,9 @@ const guardKeys = (tell: Tell, browserKeys: string[]): void => {
     const isCommand = ctrlKey || altKey || metaKey || matches(/^(F\d+|Browser\w+|Launch\w+)$/, key)
     const opensTasks = shiftKey && key === 'Escape'
     const isModifier = matches(/^(Control|Alt|AltGraph|Shift|Meta)$/, key)
+    // A letter chooses in a list. Whoever writes a text sets nothing off by its signs.
+    const isSign = key === ' ' || (!isCommand && matches(/^.$/u, key))
+    if (event.isTrusted && (key === 'Enter' || (isSign && !isEditable(pathOf(event)[0] ?? null)))) tell('pressed')
     if ((!isCommand && !opensTasks) || isModifier) return
     if (keyboard.isComposing(event) || keyboard.modifier(event, 'AltGraph')) return
     const pressed = combination(stroke)
