@@ -40,4 +40,21 @@ it.each([
 
   const decisions = switches.requests().filter(({ method, path }) => method === 'POST' && path.includes('customiz'))
   expect(decisions.map(({ path }) => path.split('/').at(-1))).toEqual(['approve', 'deploy', 'rollback'])
+
+  // A page that was taken over could write the words as well. The person's last press sets off one of a kind at most.
+  const refusals = await application.onScreen(async ({ vynAi }) => {
+    const [id, checksum] = ['a0000000-0000-4000-8000-000000000001', 'a'.repeat(64)]
+    const target = { customizationId: id, idempotencyKey: 'decision-00000001' }
+    const revision = { ...target, revisionChecksum: checksum }
+    const running = { deploymentId: id, automationVersion: 1, definitionChecksum: checksum }
+    const decide = [
+      () => vynAi.approveCustomization(revision),
+      () => vynAi.deployCustomization({ ...revision, approvalId: id, confirmation: 'DEPLOY' }),
+      () => vynAi.rollbackCustomization({ ...target, ...running, confirmation: 'ROLLBACK' }),
+    ]
+    const told = () => Promise.all(decide.map(act => act().catch((refused: Error) => refused.message)))
+    await told()
+    return told()
+  })
+  expect(refusals).toEqual(Array(3).fill(expect.stringMatching(/^Only a click or a key press of yours/)))
 })

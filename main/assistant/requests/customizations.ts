@@ -8,6 +8,7 @@ import {
   type VynAiRollbackDecision,
 } from '../../../shared/assistant/index.ts'
 import { boundedPositiveInteger, exactObject } from '../../../shared/checks.ts'
+import type { HandlerOptions } from '../../core/index.ts'
 import { VYN_AI_IDEMPOTENCY_KEY } from '../client/transport.ts'
 import { fail } from './input.ts'
 import { AssistantCalls, type AssistantRequestServices } from './session.ts'
@@ -79,6 +80,9 @@ const readRollback = (value: unknown): VynAiRollbackDecision => {
   }
 }
 
+/** What changes how an automation runs is the person's own act: the page could write the words by itself. */
+const pressed: HandlerOptions = { byPerson: () => 'recently' }
+
 /** The automations that the assistant proposes. The screen makes the key of a decision, one for all its attempts. */
 export const registerCustomizations = (services: AssistantRequestServices): void => {
   const { requests, vynAi } = services
@@ -102,8 +106,11 @@ export const registerCustomizations = (services: AssistantRequestServices): void
         vynAi.customizationExecutions(session, readTarget(customizationId), readLimit(limit)),
       ),
   )
-  requests.handle('vynAiCustomizationApprove', readRevision('reason'), decision =>
-    calls.read(session => vynAi.approveCustomization(session, decision)),
+  requests.handle(
+    'vynAiCustomizationApprove',
+    readRevision('reason'),
+    decision => calls.read(session => vynAi.approveCustomization(session, decision)),
+    pressed,
   )
   requests.handle('vynAiCustomizationReject', readRevision('reason'), decision =>
     calls.read(session => vynAi.rejectCustomization(session, decision)),
@@ -111,10 +118,16 @@ export const registerCustomizations = (services: AssistantRequestServices): void
   requests.handle('vynAiCustomizationApprovalReissue', readRevision(), decision =>
     calls.read(session => vynAi.reissueCustomizationApproval(session, decision)),
   )
-  requests.handle('vynAiCustomizationDeploy', readDeployment, decision =>
-    calls.read(session => vynAi.deployCustomization(session, decision)),
+  requests.handle(
+    'vynAiCustomizationDeploy',
+    readDeployment,
+    decision => calls.read(session => vynAi.deployCustomization(session, decision)),
+    pressed,
   )
-  requests.handle('vynAiCustomizationRollback', readRollback, decision =>
-    calls.read(session => vynAi.rollbackCustomization(session, decision)),
+  requests.handle(
+    'vynAiCustomizationRollback',
+    readRollback,
+    decision => calls.read(session => vynAi.rollbackCustomization(session, decision)),
+    pressed,
   )
 }
