@@ -20,10 +20,14 @@ type ReadPage = CommunicationPage & { readAt: number }
  * so much has come that they don't.
  */
 const continued = (now: ReadPage, before: ReadPage): ReadPage | null => {
+  if (!now.nextCursor) return now
   const ids = new Set(now.records.map(({ id }) => id))
   const last = before.records.findLastIndex(({ id }) => ids.has(id))
   if (last === -1) return null
-  return { ...now, records: [...now.records, ...before.records.slice(last + 1)], nextCursor: before.nextCursor }
+  // Where a later message has moved up to the page's end, those before it are gone.
+  const isMovedUp = before.records[last]?.id !== now.records.at(-1)?.id
+  const movedOn = isMovedUp ? [] : before.records.slice(last + 1)
+  return { ...now, records: [...now.records, ...movedOn], nextCursor: before.nextCursor }
 }
 
 /** Each message once: where it came first, as it was read last. */
