@@ -130,6 +130,27 @@ it('waits longer each time for a service that doesn’t know yet what came befor
   expect(clock.waits).toEqual([])
 })
 
+it('gives up what stays missing, but asks again about what is missing later', async () => {
+  const { assistant, activity, clock } = await open()
+  const { events } = assistant.chat(1)
+  const asked = () => assistant.count('events')
+  /** The second of two events comes first, and the service can't be asked for them yet. */
+  const tellEarly = () => {
+    const [missing, early] = ['Missing', 'Early'].map(told => assistant.happen(1, 'progress', { activity: told }))
+    if (early) assistant.tell(early)
+    return { missing, written: events.splice(-2) }
+  }
+  const { missing, written } = tellEarly()
+  await clock.pass(120_000)
+  expect(asked()).toBe(9)
+  events.push(...written)
+  if (missing) assistant.tell(missing)
+  expect(activity()).toBe('Early')
+  tellEarly()
+  await clock.pass(120_000)
+  expect(asked()).toBe(18)
+})
+
 it('begins anew from a snapshot when the service has forgotten the events', async () => {
   const { assistant, conversation } = await open()
   assistant.happen(1, 'progress')

@@ -48,7 +48,11 @@ export class ChatEvents {
 
   private buffer(chat: TrackedChat, event: VynAiRealtimeEvent): void {
     if (chat.early.size >= MAX_EARLY_EVENTS && !chat.early.has(event.version)) this.overflow(chat)
-    else chat.early.set(event.version, event)
+    else {
+      // What stayed behind earlier has come since.
+      if (chat.early.size === 0) chat.replaysBehind = 0
+      chat.early.set(event.version, event)
+    }
   }
 
   overflow(chat: TrackedChat): void {
@@ -198,7 +202,6 @@ export class ChatEvents {
     chat.laterReplay = this.parts.clock.after(pause, () => {
       chat.laterReplay = null
       if (chat.early.size > 0) void this.replay(chat)
-      else chat.replaysBehind = 0
     })
   }
 
