@@ -3,16 +3,18 @@ import { createReadStream } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 
-/** One digest of all that lies in the folder, but for the file that keeps it. */
-export const digestOfFolder = async (folder: string, keeper: string): Promise<string> => {
+export const filesIn = async (folder: string): Promise<string[]> => {
   const found = await readdir(folder, { recursive: true, withFileTypes: true })
-  const files = found.filter(entry => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name))
+  const files = found.filter(entry => entry.isFile())
+  return files.map(({ parentPath, name }) => relative(folder, join(parentPath, name))).sort()
+}
+
+/** One digest of these files, with their names. */
+export const digestOf = async (folder: string, names: readonly string[]): Promise<string> => {
   const hash = createHash('sha256')
-  for (const file of files.sort()) {
-    const name = relative(folder, file)
-    if (name === keeper) continue
+  for (const name of names) {
     hash.update(`${name}\0`)
-    for await (const bytes of createReadStream(file)) hash.update(bytes)
+    for await (const bytes of createReadStream(join(folder, name))) hash.update(bytes)
   }
   return hash.digest('hex')
 }

@@ -175,6 +175,7 @@ it('knows a damaged voice, and offers it again', async () => {
   const store = createStore()
   await store.ensure(['clara'])
   const { entry, paths } = await store.synthesizerPaths()
+  writeFileSync(join(store.modelDir(entry), '.directory'), '[Desktop Entry]')
   expect(await store.isDamaged(entry)).toBe(false)
   writeFileSync(paths.tokens, 'y'.repeat(300_000))
   expect(await store.isDamaged(entry)).toBe(true)

@@ -6,7 +6,7 @@ import { type Fields, fields, parseJson } from '../../../shared/plain-checks.ts'
 import type { VoiceModelPhase, VoiceModelSnapshot, VoiceModelStatus } from '../../../shared/voice.ts'
 import { type Log, StateFile } from '../../core/index.ts'
 import type { RecognizerPaths, SynthesizerPaths } from '../../voice-worker/index.ts'
-import { digestOfFolder } from './contents.ts'
+import { digestOf, filesIn } from './contents.ts'
 import { arriving, downloadArchive, PROGRESS_STEP, voiceModelArchiveUrl } from './download.ts'
 import {
   CACHED_MANIFEST,
@@ -113,11 +113,15 @@ export class VoiceModelStore {
 
   /** Its files aren't what was installed. The engine loads some damaged ones, and then never ends a sentence. */
   async isDamaged(entry: VoiceModelEntry): Promise<boolean> {
-    const { contents } = await this.markerOf(entry)
+    const { contents, files } = await this.markerOf(entry)
     // Earlier versions didn't write it down.
     if (contents === undefined) return false
-    const found = await digestOfFolder(this.modelDir(entry), READY_MARKER).catch(() => null)
-    return found !== contents
+    const folder = this.modelDir(entry)
+    // What else lies there, as a file manager's notes, harms nobody. Earlier versions didn't tell one from the other.
+    const names = Array.isArray(files)
+      ? files.map(String)
+      : (await filesIn(folder)).filter(name => name !== READY_MARKER)
+    return (await digestOf(folder, names).catch(() => null)) !== contents
   }
 
   /** The model can't be used: it has to be installed again. */
@@ -298,8 +302,9 @@ export class VoiceModelStore {
       await this.extract(archive, entry, staging, during('extracting'))
       const missing = await missingFrom(staging, entry)
       if (missing) throw new Error(`The ${label} model archive is missing ${missing}.`)
-      const contents = await digestOfFolder(staging, READY_MARKER)
-      const marker = { sha256: entry.sha256, readyAt: new Date(this.now()).toISOString(), contents }
+      const files = await filesIn(staging)
+      const contents = await digestOf(staging, files)
+      const marker = { sha256: entry.sha256, readyAt: new Date(this.now()).toISOString(), contents, files }
       await new StateFile(join(staging, READY_MARKER)).replace(JSON.stringify(marker))
       const replaces = existsSync(this.modelDir(entry))
       await remove(this.modelDir(entry))
