@@ -12,6 +12,7 @@ import { ErpNextSite, type UploadFile } from './erpnext-site.ts'
 import { NotSentError, RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } from './invoice-pdfs/index.ts'
 import { creationOf, findCreated, listedBefore } from './site-creations.ts'
+import { toldRecords } from './told-records.ts'
 import { isVynSession, VynApiAdapter } from './vyn/adapter.ts'
 import type { VynDocumentsApi } from './vyn/documents-api.ts'
 import { OpenCreations } from './vyn/open-creations.ts'
@@ -68,6 +69,13 @@ export class ApiClient {
   }
 
   async request(request: ApiRequest): Promise<unknown> {
+    const { creations } = this
+    const answer = await this.answerTo(request)
+    for (const [kind, id] of toldRecords(request, answer)) creations.toldOf(kind).add(id)
+    return answer
+  }
+
+  private async answerTo(request: ApiRequest): Promise<unknown> {
     const expected = this.bound()
     if (expected.backend === 'vyn') return this.fenced(expected, () => this.boundVyn().request(request))
     const ask = async (one: ApiRequest) => {
@@ -78,7 +86,7 @@ export class ApiClient {
     }
     const creation = creationOf(request)
     if (!creation) return ask(request)
-    const { told } = this.creations
+    const told = this.creations.toldOf(creation.kind)
     const made = await this.createOnce(
       creation,
       () => ask(request),
@@ -102,20 +110,25 @@ export class ApiClient {
     look?: () => Promise<Before>,
   ): Promise<T> {
     const { creations, session } = this
-    const key = JSON.stringify(input)
-    const isOpen = creations.isOpen(key)
-    const found = isOpen ? await find(creations.before(key) as Before) : null
-    creations.begin(key, isOpen ? undefined : await look?.())
+    const creation = creations.begin(JSON.stringify(input))
+    const { isRepeated } = creation
+    let isOpen = isRepeated
     try {
-      const made = found ?? (await create())
-      creations.settle(key)
+      const found = isRepeated ? await find(creation.before as Before) : null
+      if (!isRepeated) creation.before = await look?.()
+      const made =
+        found ??
+        (await create().catch(failure => {
+          // An answer that is kept back, since the user's rights have changed meanwhile, tells as little as a lost one.
+          const isTold = !(failure instanceof UnknownOutcomeError) && sameScope(this.session, session)
+          // What never left says nothing of an earlier attempt.
+          isOpen = !isTold || (isRepeated && failure instanceof NotSentError)
+          throw failure
+        }))
+      isOpen = false
       return made
-    } catch (failure) {
-      // An answer that is kept back, since the user's rights have changed meanwhile, tells as little as a lost one.
-      const isTold = !(failure instanceof UnknownOutcomeError) && sameScope(this.session, session)
-      // What never left says nothing of an earlier attempt.
-      if (isTold && !(isOpen && failure instanceof NotSentError)) creations.settle(key)
-      throw failure
+    } finally {
+      if (isOpen) creations.leaveOpen(creation)
     }
   }
 

@@ -11,6 +11,8 @@ const LOOK_TIMEOUT = 5_000
 
 /** A record that a workspace is asked to make. */
 export interface Creation {
+  /** Under which the ids are kept that an answer has told of. */
+  kind: string
   wanted: Fields
   /** Lists what could be it. */
   list: [endpoint: GetEndpoint, params: Fields]
@@ -26,6 +28,7 @@ const draftOf =
   (wanted: Fields): Creation => {
     const { company, postingDate: day } = wanted
     return {
+      kind: domain,
       wanted,
       list: ['list_records', { domain, company, preset: 'custom', from: day, to: day, ...page }],
       isAlike: ({ status }) => trimmed(status).toLowerCase() === 'draft',
@@ -37,6 +40,7 @@ const contact = ({ kind, ...wanted }: Fields): Creation | null => {
   const name = trimmed(wanted.displayName)
   if (trimmed(wanted.name)) return null
   return {
+    kind: trimmed(kind),
     wanted,
     list: ['contact_list', { kind, search: beginning(name, search.maximum), ...page }],
     isAlike: row => trimmed(row.name) === name,

@@ -108,20 +108,19 @@ export class AssistantTransport {
     const { input, write, read, addressOf, givenKey } = creation
     // Only the digest is kept: there may be passwords in it.
     const digest = sha256(JSON.stringify([accountOf(session), path, input]))
-    const isRepeated = this.creations.isOpen(digest)
-    const key = givenKey ?? this.creations.begin(digest).idempotencyKey
+    const attempt = this.creations.begin(digest)
+    const key = givenKey ?? attempt.idempotencyKey
     let record: T
     try {
       record = read(unwrap((await this.exchange(session, 'POST', path, { ...write(key), key })).json()))
-      this.creations.settle(digest)
     } catch (failure) {
-      if (failure instanceof RefusedAnswer && isDecision(failure)) this.creations.settle(digest)
+      if (!(failure instanceof RefusedAnswer && isDecision(failure))) this.creations.leaveOpen(attempt)
       throw failure
     }
     const known = addressOf && recordAt(session, addressOf(record))
     const isGone = known !== undefined && (this.deleted.has(known) || this.openDeletions.has(known))
     // The key was kept for a record that the user has found and deleted since: this is to be another one.
-    return isRepeated && isGone ? this.askFor(session, path, creation) : record
+    return attempt.isRepeated && isGone ? this.askFor(session, path, creation) : record
   }
 
   /**

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { desktopApiPath } from '../../../shared/endpoint-policy.ts'
 import { NoAnswerError } from '../../core/index.ts'
 import { ManualClock } from '../../core/manual-clock.ts'
 import { answerWith } from '../../core/scripted-http.ts'
@@ -82,3 +83,42 @@ it.each([
   await create()
   expect(keys[1] === keys[0]).toBe(same)
 })
+
+it.each([
+  ['sales', false],
+  ['purchases', true],
+])(
+  'a sale whose creation got no answer is the same one after its id was seen among the %s: %s',
+  async (domain, same) => {
+    const keys: (string | undefined)[] = []
+    const sale = { id: '7', status: 'draft' }
+    const client = new ApiClient({
+      async http({ method, headers }) {
+        if (method === 'GET') return answerWith({ body: { ok: true, data: { items: [sale], page: {} } } })
+        const isLost = keys.push(headers?.['Idempotency-Key']) === 1
+        return answerWith(isLost ? { status: 504 } : { body: { ok: true, data: sale } })
+      },
+      clock: new ManualClock(),
+      log: () => {},
+      vynApiUrl: () => 'https://pos.test/api',
+    })
+    client.configure(posSession)
+    const day = '2026-03-31'
+    const line = { itemCode: '3', quantity: 1, uom: 'Unit', rate: 12.5, discountPercentage: 0 }
+    const payload = {
+      customer: '5',
+      postingDate: day,
+      dueDate: day,
+      discountPercentage: 0,
+      updateStock: false,
+      items: [line],
+    }
+    const create = () =>
+      client.request({ method: 'POST', path: desktopApiPath('create_sales_invoice'), body: { payload, submit: 0 } })
+    await expect(create()).rejects.toThrow()
+    const params = { domain, preset: 'custom', from: day, to: day, page: 1, page_size: 25 }
+    await client.request({ method: 'GET', path: desktopApiPath('list_records'), params })
+    await create()
+    expect(new Set(keys).size).toBe(same ? 1 : 2)
+  },
+)

@@ -7,38 +7,50 @@ export interface CreationIds {
   clientId: string
 }
 
+interface Creation extends CreationIds {
+  /** The operation and all that it is given. */
+  readonly input: string
+  readonly until: number
+  /** It was sent before, and may have been done. */
+  readonly isRepeated: boolean
+  /** What there was when it was first asked for. */
+  before?: unknown
+}
+
 const LONGEST_OPEN_MS = 10 * 60_000
 
 /** The creations of one session that may have been done or not, since nothing readable came back. */
 export class OpenCreations {
-  private readonly open = new Map<string, CreationIds & { until: number; before: unknown }>()
-  /** The records that an answer has told of. None of them is the one whose answer was lost, however alike they are. */
-  readonly told = new Set<string>()
+  private open: Creation[] = []
+  private readonly told = new Map<string, Set<unknown>>()
   /** The addresses of records that were deleted, or may have been. */
   readonly deleted = new Set<string>()
 
   constructor(private readonly clock: Pick<Clock, 'now'>) {}
 
-  /** `input` tells the operation and all that it is given, `before` what there was when it was first asked for. */
-  begin(input: string, before?: unknown): CreationIds {
+  /** The same one again if it was left open, else a new one: what is still on its way lends its ids to nobody. */
+  begin(input: string): Creation {
     const now = this.clock.now()
-    for (const [key, { until }] of this.open) if (until <= now) this.open.delete(key)
-    const known = this.open.get(input)
-    if (known) return known
-    const ids = { idempotencyKey: randomUUID(), clientId: randomUUID(), until: now + LONGEST_OPEN_MS, before }
-    this.open.set(input, ids)
+    this.open = this.open.filter(({ until }) => until > now)
+    // The latest of several: more of what they have made was there before it.
+    const again = this.open.findLast(one => one.input === input)
+    this.open = this.open.filter(one => one !== again)
+    const ids = { idempotencyKey: randomUUID(), clientId: randomUUID() }
+    return again ?? { ...ids, input, until: now + LONGEST_OPEN_MS, isRepeated: false }
+  }
+
+  /** Nobody can say whether it was done. */
+  leaveOpen(creation: Creation): void {
+    this.open.push({ ...creation, isRepeated: true })
+  }
+
+  /**
+   * The ids of the records of one kind that an answer has told of. None of them is the one whose answer was lost, however
+   * alike they are.
+   */
+  toldOf(kind: string): Set<unknown> {
+    const ids = this.told.get(kind) ?? new Set()
+    this.told.set(kind, ids)
     return ids
-  }
-
-  isOpen(input: string): boolean {
-    return (this.open.get(input)?.until ?? 0) > this.clock.now()
-  }
-
-  before(input: string): unknown {
-    return this.open.get(input)?.before
-  }
-
-  settle(input: string): void {
-    this.open.delete(input)
   }
 }

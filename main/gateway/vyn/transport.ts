@@ -112,22 +112,27 @@ export class VynTransport {
     write: (ids: CreationIds) => Pick<VynRequest, 'body' | 'timeout'>,
     read: (data: unknown) => T,
   ): Promise<T> {
-    const input = JSON.stringify([path, given])
-    const isRepeated = this.creations.isOpen(input)
-    const ids = this.creations.begin(input)
-    const answer = await this.exchange({
-      method: 'POST',
-      path,
-      idempotencyKey: ids.idempotencyKey,
-      ...write(ids),
-    })
-    if (answer && isRefusal(answer, answer.json())) this.creations.settle(input)
-    const data = this.dataOf(path, answer)
-    const record = read(data)
-    this.creations.settle(input)
-    const isGone = idsOf(data).some(id => this.creations.deleted.has(`${path}/${id}`))
-    // The key was kept for a record that the user has found and deleted since: this is to be another one.
-    return isRepeated && isGone ? this.createAs(path, given, write, read) : record
+    const creation = this.creations.begin(JSON.stringify([path, given]))
+    // What is told from now on may be what this attempt has made.
+    const told = new Set(path === '/sales' ? this.creations.toldOf('sales') : [])
+    let isOpen = true
+    try {
+      const answer = await this.exchange({
+        method: 'POST',
+        path,
+        idempotencyKey: creation.idempotencyKey,
+        ...write(creation),
+      })
+      isOpen = !(answer && isRefusal(answer, answer.json()))
+      const data = this.dataOf(path, answer)
+      const record = read(data)
+      isOpen = false
+      const isKnown = idsOf(data).some(id => told.has(id) || this.creations.deleted.has(`${path}/${id}`))
+      // The key was kept for a record that the user has seen since, or even deleted: this is to be another one.
+      return creation.isRepeated && isKnown ? this.createAs(path, given, write, read) : record
+    } finally {
+      if (isOpen) this.creations.leaveOpen(creation)
+    }
   }
 
   private dataOf(path: VynBusinessRoute, answer: HttpResponse | null): unknown {
