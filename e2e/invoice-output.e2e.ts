@@ -49,3 +49,22 @@ it.each([
   // Only a workspace keeps what it rendered, so that an e-mail can take it along.
   expect((await page.$$('::-p-aria([name="Draft email"][role="button"])')).length).toBe(workspace ? 1 : 0)
 })
+
+it('tells of a failed download where its row is seen, far down a long list', async () => {
+  const application = await launchSignedIn(services, { fullName: 'Mara Lindqvist' })
+  const { page } = application
+  await go(page, '/sales/invoices')
+  const rows = () => page.$$('::-p-aria([role="button"]):is([aria-label^="Download "])')
+  await until('a long list', async () => (await rows()).length > 15)
+  services.switches.fault({ path: '/invoices/*/pdf', status: 503 })
+  const last = (await rows()).at(-1)
+  await last?.scrollIntoView()
+  await last?.click()
+  await page.locator('[role="alert"]').wait()
+  const isSeen = () =>
+    page.$eval('[role="alert"]', notice => {
+      const { left, right, top, bottom } = notice.getBoundingClientRect()
+      return [top + 2, bottom - 2].every(y => notice.contains(document.elementFromPoint((left + right) / 2, y)))
+    })
+  await until('the notice in view', isSeen)
+})

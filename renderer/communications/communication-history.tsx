@@ -5,6 +5,7 @@ import { desktopBridge } from '../desktop-bridge.ts'
 import {
   Button,
   classes,
+  comeIntoView,
   Notice,
   ReadNotice,
   SelectField,
@@ -143,7 +144,11 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
               </Button>
             </div>
           )}
-          {saving.failure && <Notice tone="danger">{saving.failure}</Notice>}
+          {saving.failure && (
+            <div ref={comeIntoView}>
+              <Notice tone="danger">{saving.failure}</Notice>
+            </div>
+          )}
         </>
       )}
     </section>

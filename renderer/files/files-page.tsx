@@ -12,6 +12,7 @@ import {
   Button,
   CheckBox,
   classes,
+  comeIntoView,
   messageOf,
   Notice,
   RecordList,
@@ -206,7 +207,7 @@ export const FilesPage = ({ canWrite: mayWrite }: { canWrite: boolean }) => {
           </RecordListToolbar>
         )}
         {notice && (
-          <div className={styles.notice}>
+          <div key={notice.text} ref={notice.tone === 'danger' ? comeIntoView : undefined} className={styles.notice}>
             <Notice tone={notice.tone} dismissLabel="Dismiss notice" onDismiss={() => showNotice('')}>
               {notice.text}
             </Notice>

@@ -11,6 +11,7 @@
 export { Badge, type Tone } from './badge.tsx'
 export { Button, type ButtonProps, buttonLook, LinkButton, PlainIconButton, useFocusKept } from './button.tsx'
 export { classes } from './classes.ts'
+export { comeIntoView } from './come-into-view.ts'
 export {
   ComposerColumns,
   ComposerNotices,

@@ -6,6 +6,7 @@ import {
   type BandFigure,
   bookDayLabel,
   cells,
+  comeIntoView,
   FiguresBand,
   formatMoney,
   Money,
@@ -163,7 +164,13 @@ export const InvoiceList = ({
           onChange={setChosen}
         />
       }
-      notice={failure && <Notice tone="danger">{failure}</Notice>}
+      notice={
+        failure && (
+          <div ref={comeIntoView}>
+            <Notice tone="danger">{failure}</Notice>
+          </div>
+        )
+      }
       table={table}
       records={invoices}
       texts={{

@@ -12,6 +12,7 @@ import type { BrowserProvider, RendererSession } from '../../shared/session.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
 import {
   Button,
+  comeIntoView,
   Dialog,
   failureKind,
   messageOf,
@@ -29,9 +30,6 @@ type Method = AccountDeletionIdentityCheck['method']
 const providers = { google: 'Google', apple: 'Apple' }
 
 const bridge = () => desktopBridge().accountDeletion
-
-/** In a low window the step that failed may stand far below the sentence that says so. */
-const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: 'nearest' })
 
 export interface AccountDeletionDialogProps {
   session: RendererSession
@@ -137,7 +135,8 @@ export const AccountDeletionDialog = ({ session, onClose, onAccessRevoked }: Acc
         {receipt && <Receipt receipt={receipt} />}
         {policy && !receipt && <Consequences policy={policy} />}
         {!loading && error && (
-          <div ref={bringIntoView}>
+          // In a low window the step that failed may stand far below it.
+          <div ref={comeIntoView}>
             <Notice tone="danger" action={!workflow && <RetryButton retry={() => void load()} />}>
               {error}
             </Notice>

@@ -12,7 +12,18 @@ import {
   type VynAiMailSecurity,
   validateVynAiEmailAccountInput,
 } from '../../../shared/assistant/index.ts'
-import { Button, classes, Dialog, messageOf, Notice, SelectField, Spinner, Switch, TextField } from '../../kit/index.ts'
+import {
+  Button,
+  classes,
+  comeIntoView,
+  Dialog,
+  messageOf,
+  Notice,
+  SelectField,
+  Spinner,
+  Switch,
+  TextField,
+} from '../../kit/index.ts'
 import {
   type EmailAccountFormState,
   initialState,
@@ -53,8 +64,6 @@ const serverKeys = (['imap', 'smtp'] as const).flatMap(section =>
   ),
 )
 const isServerKey = (key: VynAiEmailAccountField) => /host|port|security/.test(key)
-
-const comeIntoView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: 'nearest' })
 
 const Group = ({ title, failing, children }: { title: string; failing?: boolean; children: ReactNode }) => (
   <fieldset className={classes(styles.group, failing && styles.failing)}>

@@ -6,7 +6,17 @@ import {
   type VynAiWorkDocument,
 } from '../../../shared/assistant/index.ts'
 import { desktopBridge } from '../../desktop-bridge.ts'
-import { Button, classes, isFocusLost, Notice, Spinner, TextArea, useFocusKept, useOneRun } from '../../kit/index.ts'
+import {
+  Button,
+  classes,
+  comeIntoView,
+  isFocusLost,
+  Notice,
+  Spinner,
+  TextArea,
+  useFocusKept,
+  useOneRun,
+} from '../../kit/index.ts'
 import { Link } from '../../shell/index.ts'
 import { fillTurnText, TURN_TEXTS, useConversationState, useTurn } from '../engine/index.ts'
 import { type DocumentFeedback, useDocumentFeedback } from './document-feedback.ts'
@@ -19,8 +29,6 @@ const documentWorkLabels: Record<VynAiDocumentWork['state'], string> = {
   rejected: 'Approval declined',
   stale: 'Needs a fresh review',
 }
-
-const comeIntoView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: 'nearest' })
 
 /** Business documents that the assistant has prepared: how they stand, where they are, and what is to be changed. */
 export const VynAiDocumentWorkCard = ({
