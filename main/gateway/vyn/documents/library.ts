@@ -7,9 +7,9 @@ import { MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from '../../downloaded-file.ts'
 import { VynCapabilityError, VynRequestError } from '../../errors.ts'
 import { collect } from '../cursor-chain.ts'
 import { isVynDocumentId, type VynDocumentsApi, type VynDocumentUploadResult } from '../documents-api.ts'
+import { succeeded } from '../raw-answer.ts'
 import { firstText, items, numeric, text } from '../readers.ts'
 import type { VynTransport } from '../transport.ts'
-import { succeeded } from './raw-answer.ts'
 import { uploadForm } from './upload-form.ts'
 
 const TRANSFER_TIMEOUT = 180_000

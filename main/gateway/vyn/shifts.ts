@@ -1,9 +1,9 @@
-import { fields } from '../../../../shared/checks.ts'
-import { once } from '../../../../shared/once.ts'
-import type { VynShift } from '../../../../shared/shifts.ts'
-import { PermissionDeniedError } from '../../../identity/index.ts'
-import { bool, clockText, items, numeric, text, vynShiftId } from '../readers.ts'
-import type { VynTransport } from '../transport.ts'
+import { fields } from '../../../shared/checks.ts'
+import { once } from '../../../shared/once.ts'
+import type { VynShift } from '../../../shared/shifts.ts'
+import { PermissionDeniedError } from '../../identity/index.ts'
+import { bool, clockText, items, numeric, text, vynShiftId } from './readers.ts'
+import type { VynTransport } from './transport.ts'
 
 const readShift = (source: unknown): VynShift[] => {
   const shift = fields(source)

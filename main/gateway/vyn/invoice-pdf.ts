@@ -1,10 +1,10 @@
-import { fields } from '../../../../shared/checks.ts'
-import { type HttpResponse, NoAnswerError } from '../../../core/index.ts'
-import { VynCapabilityError, VynRequestError } from '../../errors.ts'
-import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED, startsAsPdf } from '../../invoice-pdfs/index.ts'
-import { positiveId, text } from '../readers.ts'
-import type { VynTransport } from '../transport.ts'
+import { fields } from '../../../shared/checks.ts'
+import { type HttpResponse, NoAnswerError } from '../../core/index.ts'
+import { VynCapabilityError, VynRequestError } from '../errors.ts'
+import { MAX_DOCUMENT_PDF_BYTES, PDF_NOT_ALLOWED, startsAsPdf } from '../invoice-pdfs/index.ts'
 import { succeeded } from './raw-answer.ts'
+import { positiveId, text } from './readers.ts'
+import type { VynTransport } from './transport.ts'
 
 const TIMEOUT = 60_000
 

@@ -1,6 +1,6 @@
-import { type HttpResponse, isVynFailure, type Log, refusesCredential } from '../../../core/index.ts'
-import { PermissionDeniedError, SessionExpiredError } from '../../../identity/index.ts'
-import { kindOfAnswer, VynRequestError } from '../../errors.ts'
+import { type HttpResponse, isVynFailure, type Log, refusesCredential } from '../../core/index.ts'
+import { PermissionDeniedError, SessionExpiredError } from '../../identity/index.ts'
+import { kindOfAnswer, VynRequestError } from '../errors.ts'
 
 interface Failure {
   log: Log
