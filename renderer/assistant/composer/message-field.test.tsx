@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { createRef } from 'react'
 import { afterEach, expect, it } from 'vitest'
 import { useAppStore } from '../../shell/index.ts'
-import { vynSession } from '../../shell/sessions.fixture.ts'
+import { erpnextSession, vynSession } from '../../shell/sessions.fixture.ts'
 import { ConversationContext } from '../engine/index.ts'
 import { openPage } from '../engine/scripted-assistant.ts'
 import { MentionButton } from './composer-tools.tsx'
@@ -51,4 +51,11 @@ it('says so when the end of a pasted text has no room', async () => {
   expect(conversation.get().error).toBe('')
   paste(7_991)
   expect(conversation.get().error).toMatch('The end of the pasted text was left out.')
+})
+
+it('names the company that the assistant works for, whichever the other pages show', async () => {
+  Object.assign(window, { orvanta: {} })
+  useAppStore.setState(({ filters }) => ({ session: erpnextSession(), filters: { ...filters, company: 'South Wind' } }))
+  const { textarea } = await show()
+  expect(textarea.placeholder).toBe('Ask about North Wind…')
 })
