@@ -80,7 +80,15 @@ export class Opening {
     const viewVersion = this.store.get().viewVersion + 1
     // What was kept may lack messages before one that was written here: nothing counts as read yet.
     this.parts.transcript.begin([])
-    this.store.set({ messages: [], showSuperseded: false, now: this.parts.clock.now(), ...patch, chatId, viewVersion })
+    this.store.set({
+      messages: [],
+      showSuperseded: false,
+      composerHint: '',
+      now: this.parts.clock.now(),
+      ...patch,
+      chatId,
+      viewVersion,
+    })
     this.parts.page.onChatSelected(chatId)
   }
 

@@ -98,6 +98,16 @@ it('sends nothing while the chat opens or a file is still uploading', async () =
   expect(sent()).toHaveLength(1)
 })
 
+it('says that a chat is still opening only there', async () => {
+  const { assistant, conversation } = await open(1)
+  assistant.delay = () => new Promise(() => undefined)
+  void conversation.openChat(2)
+  await conversation.send('Hello')
+  expect(conversation.get().composerHint).toBe('Wait a moment — the chat is still opening.')
+  void conversation.openChat(1)
+  expect(conversation.get().composerHint).toBe('')
+})
+
 it.each([
   ['the same after an uncertain outcome', true, 'Hello', true],
   ['another after a clear refusal', false, 'Hello', false],
