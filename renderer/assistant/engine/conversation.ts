@@ -169,6 +169,8 @@ export const createConversation = ({
   return {
     get: store.get,
     subscribe: store.subscribe,
+    /** Another record whenever the user has gone to another conversation. A new chat keeps its own once it is sent. */
+    view: () => store.view,
     /** Where the open chat's turn stands: the same record until something about it changes. */
     turn: (): Turn => turns.read(store.get()),
     /** The page changes what is its own. */
