@@ -51,15 +51,15 @@ describe('a message', () => {
     [[{ ...file('1'), more: 1 }], 'One of the referenced files is invalid.'],
     [[{ ...file('1'), source: 'enterprise' }], 'One of the referenced files is not available from this workspace.'],
   ])('with wrong references may be sent again, but not by itself', async (references, error) => {
-    const { ask, clock } = scriptedAssistant(receipt)
+    const { ask, clock, said } = scriptedAssistant(receipt)
     expect(await ask('vynAiSend', { ...message, references })).toEqual({ error, retry_same_token: true })
-    expect(clock.waits).toEqual([])
+    expect([clock.waits, said]).toEqual([[], []])
   })
 })
 
 describe('a message that may have arrived', () => {
-  it('is sent three times under one token', async () => {
-    const { ask, clock, sent } = scriptedAssistant('timeout')
+  it('is sent three times under one token, and looked for among the chats', async () => {
+    const { ask, clock, said, sent } = scriptedAssistant('timeout')
     const answer = ask('vynAiSend', message)
     await quiet()
     expect(clock.waits).toEqual([2_000])
@@ -68,6 +68,7 @@ describe('a message that may have arrived', () => {
     await clock.pass(6_000)
     expect(await answer).toMatchObject({ retry_same_token: true, error: expect.stringContaining('longer than') })
     expect(sent.map(({ headers }) => headers?.['Idempotency-Key'])).toEqual(Array(3).fill(clientToken))
+    expect(said.filter(one => one === 'reconcile')).toHaveLength(1)
   })
 
   it('is found, or definitely refused, by the next attempt', async () => {
@@ -75,12 +76,13 @@ describe('a message that may have arrived', () => {
       [receipt, { chat_id: 5 }],
       [refusal(422, { message: 'No' }), { error: 'No', retry_same_token: false }],
     ] as const) {
-      const { ask, clock, sent } = scriptedAssistant('unreachable', next)
+      const { ask, clock, said, sent } = scriptedAssistant('unreachable', next)
       const answer = ask('vynAiSend', message)
       await quiet()
       await clock.pass(10_000)
       expect(await answer).toMatchObject(expected)
       expect(sent).toHaveLength(2)
+      expect(said).toContain('reconcile')
     }
   })
 

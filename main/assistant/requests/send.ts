@@ -86,6 +86,8 @@ const isUncertain = (outcome: Outcome) => failedWith(outcome, ({ retrySameToken 
 /** Sends one message of the owner, again and again while nobody knows whether it has arrived. */
 class MessageSending {
   private readonly generation: number
+  /** Also when its answer was lost. */
+  mayHaveArrived = false
 
   constructor(
     private readonly services: AssistantRequestServices,
@@ -125,8 +127,11 @@ class MessageSending {
 
   private async attempt(): Promise<Outcome> {
     try {
-      return { receipt: await this.services.proofs.withVynAiSession(session => this.deliver(session)) }
+      const receipt = await this.services.proofs.withVynAiSession(session => this.deliver(session))
+      this.mayHaveArrived = true
+      return { receipt }
     } catch (failure) {
+      this.mayHaveArrived ||= isUncertain({ failure })
       return { failure }
     }
   }
@@ -149,9 +154,11 @@ export const registerSend = (services: AssistantRequestServices): void => {
     'vynAiSend',
     readMessage,
     async (message): Promise<VynAiSendReceipt | VynAiRetryableFailure> => {
-      const outcome = await new MessageSending(services, message).run()
+      const sending = new MessageSending(services, message)
+      const outcome = await sending.run()
+      // Whoever is told of a failure sees there whether the message has arrived.
+      if (sending.mayHaveArrived) services.realtime.requestVynAiReconciliation()
       if ('failure' in outcome) return retryableFailure(outcome.failure, 'Vyn AI could not accept that message.')
-      services.realtime.requestVynAiReconciliation()
       return outcome.receipt
     },
   )
