@@ -187,7 +187,9 @@ export const createConversation = ({
     holdDraft: (): void => {
       const state = store.get()
       const { chatId, draft, pendingAttachments, references } = state
-      if (draft.trim() !== '') drafts.hold(chatId, sendKeyOf(state), { draft, pendingAttachments, references })
+      const isUnsent = drafts.cameBack(draft) !== 'sent'
+      if (draft.trim() !== '')
+        drafts.hold(chatId, sendKeyOf(state), { draft, pendingAttachments, references }, isUnsent)
     },
     /** The chat has been deleted. */
     forgetChat: (chatId: number) => opening.forget(chatId),

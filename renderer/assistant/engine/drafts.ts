@@ -1,6 +1,7 @@
 import type { VynAiAttachment, VynAiReference } from '../../../shared/assistant/index.ts'
 import type { ConversationState } from './conversation-state.ts'
 import type { Stop } from './outside.ts'
+import { withReference } from './references.ts'
 
 /** What the composer holds. */
 export type Draft = Pick<ConversationState, 'draft' | 'pendingAttachments' | 'references'>
@@ -12,7 +13,18 @@ export interface Attempt {
 }
 
 /** A draft that waits to be shown again. With its `attempt` it is sent as the same message as before. */
-export type HeldDraft = Draft & { attempt: Attempt | undefined }
+export type HeldDraft = Draft & {
+  attempt: Attempt | undefined
+  /** The session ended while it was being written. */
+  isUnsent?: boolean
+}
+
+/** What the composer gets from there. */
+interface Taken {
+  draft: Draft
+  wasHeld: boolean
+  wasSent: boolean
+}
 
 /** Messages that could not be sent from where they were written; null stands for new chats. They outlive the page. */
 export interface HeldDrafts {
@@ -23,6 +35,14 @@ export interface HeldDrafts {
 
 const emptyDraft: Draft = { draft: '', pendingAttachments: [], references: [] }
 
+/** What was sent, and below it what was being written meanwhile. */
+const joined = (sent: HeldDraft, next: Draft): HeldDraft => ({
+  ...sent,
+  draft: [sent.draft, next.draft].filter(text => text !== '').join('\n\n'),
+  pendingAttachments: [...sent.pendingAttachments, ...next.pendingAttachments],
+  references: next.references.reduce(withReference, sent.references),
+})
+
 /** Names the view from which a message is sent. Only one is on its way for each. */
 export const sendKeyOf = ({ chatId, viewVersion }: Pick<ConversationState, 'chatId' | 'viewVersion'>): string =>
   chatId === null ? `new:${viewVersion}` : `chat:${chatId}`
@@ -32,6 +52,9 @@ export class Drafts {
   private readonly attempts = new Map<string, Attempt>()
   /** The blocked reply that the composer's next message retries, as long as that message still has its beginning. */
   guidanceFor: { chatId: number; messageId: number; beginning: string } | null = null
+
+  /** What came back to the composer last. */
+  returned: Pick<HeldDraft, 'draft' | 'isUnsent'> | null = null
 
   constructor(private readonly held: HeldDrafts) {}
 
@@ -49,18 +72,32 @@ export class Drafts {
   }
 
   /** The user has left the chat in which it was written: it waits there, and stays the same message. */
-  hold(chatId: number | null, sendKey: string, draft: Draft): void {
-    this.held.keep(chatId, { ...draft, attempt: this.attempts.get(sendKey) })
+  hold(chatId: number | null, sendKey: string, draft: Draft, isUnsent = false): void {
+    const next: HeldDraft = { ...draft, attempt: this.attempts.get(sendKey), isUnsent }
+    // It is being given away: nothing may bring it back at once.
+    this.returned = null
+    const held = this.held.take(chatId)
+    // A message fails before or after the end of the session in which the next one was being written.
+    const [first, second] = isUnsent ? [held, next] : [next, held]
+    const isBoth = first && !first.isUnsent && second?.isUnsent
+    this.held.keep(chatId, isBoth ? joined(first, second) : next)
   }
 
-  /** What the composer shows in a view that has just been opened. */
-  take(chatId: number | null, sendKey: string): { draft: Draft; wasHeld: boolean } {
+  /** Whether this text came back to the composer, and had been sent before. Null when somebody has written it there. */
+  cameBack(draft: string): 'sent' | 'unsent' | null {
+    if (this.returned?.draft !== draft) return null
+    return this.returned.isUnsent ? 'unsent' : 'sent'
+  }
+
+  /** What the composer shows in a view that has just been opened, or above the `next` message. */
+  take(chatId: number | null, sendKey: string, next = emptyDraft): Taken {
     this.guidanceFor = null
     const found = this.held.take(chatId)
-    if (!found) return { draft: emptyDraft, wasHeld: false }
-    const { attempt, ...draft } = found
+    if (!found) return { draft: emptyDraft, wasHeld: false, wasSent: false }
+    const { attempt, isUnsent, ...draft } = joined(found, next)
+    this.returned = { draft: draft.draft, isUnsent }
     if (attempt) this.attempts.set(sendKey, attempt)
-    return { draft, wasHeld: true }
+    return { draft, wasHeld: true, wasSent: !isUnsent }
   }
 }
 

@@ -55,13 +55,19 @@ export class Opening {
     } else if (chatId !== this.ignoredRoute && chatId !== this.store.get().chatId) void this.open(chatId)
   }
 
-  /** Its message was refused after the user had gone, and they are here again. What is being written comes first. */
+  /**
+   * Its message was refused after the user had gone, and they are here again. What is being written comes first, unless
+   * it has just come back itself.
+   */
   bringBack(chatId: number | null): void {
+    const { drafts } = this.parts
     const state = this.store.get()
-    const isFree = state.draft === '' && state.pendingAttachments.length === 0 && state.references.length === 0
-    if (!this.store.isShown || state.chatId !== chatId || !isFree) return
-    const { draft, wasHeld } = this.parts.drafts.take(chatId, sendKeyOf(state))
-    if (wasHeld) this.store.set({ ...draft, error: NOT_SENT })
+    const { draft: text, pendingAttachments, references } = state
+    const isFree = text === '' && pendingAttachments.length === 0 && references.length === 0
+    if (!this.store.isShown || state.chatId !== chatId || !(isFree || drafts.cameBack(text) === 'unsent')) return
+    const next = { draft: text, pendingAttachments, references }
+    const { draft, wasHeld, wasSent } = drafts.take(chatId, sendKeyOf(state), next)
+    if (wasHeld) this.store.set({ ...draft, ...(wasSent && { error: NOT_SENT }) })
   }
 
   /** What came back to the composer is needed no more. Whoever has changed it keeps it. */
@@ -223,20 +229,21 @@ export class Opening {
     const state = this.store.get()
     const { projectPageId, chatId, chats, viewVersion } = state
     // What has just come back isn't thrown away by the second click of a double one.
-    if (chatId === null && state.error === NOT_SENT) {
+    const isUnsent = this.parts.drafts.cameBack(state.draft) === 'unsent'
+    if (chatId === null && (state.error === NOT_SENT || isUnsent)) {
       const { draft, pendingAttachments, references } = state
-      this.parts.drafts.hold(null, sendKeyOf(state), { draft, pendingAttachments, references })
+      this.parts.drafts.hold(null, sendKeyOf(state), { draft, pendingAttachments, references }, isUnsent)
     }
     const here = projectPageId ?? chats.find(({ id }) => id === chatId)?.project_id ?? null
     const wanted = projectId === undefined ? here : projectId
     const draftProjectId = wanted !== null && this.parts.page.isProject(wanted) ? wanted : null
-    const { draft, wasHeld } = this.parts.drafts.take(null, sendKeyOf({ chatId: null, viewVersion: viewVersion + 1 }))
+    const { draft, wasSent } = this.parts.drafts.take(null, sendKeyOf({ chatId: null, viewVersion: viewVersion + 1 }))
     this.switchTo(null, {
       ...draft,
       chatLoading: false,
       projectPageId: null,
       draftProjectId,
-      error: wasHeld ? NOT_SENT : '',
+      error: wasSent ? NOT_SENT : '',
     })
     if (draftProjectId !== null) this.parts.page.expandProject(draftProjectId)
     this.parts.page.showEnd({ instant: false })

@@ -5,6 +5,7 @@ import { held, keepDrafts, message, openPage, ScriptedAssistant } from './script
 
 const file = { id: 'a1', name: 'Invoice.pdf', mime_type: 'application/pdf', size: 10, sha256: 'x' }
 const reference = { kind: 'file', source: 'vyn_pos', id: '5', path: 'a/b.pdf', name: 'b.pdf' } as const
+const NOT_SENT = 'Your last message could not be sent. It is back in the composer.'
 const failure: VynAiMessageFailure = {
   schema_version: 1,
   code: 'tool_error',
@@ -160,7 +161,7 @@ it('gives a message back to whoever has left the chat and come back', async () =
   await sending
   expect(conversation.get()).toMatchObject({
     draft: 'For chat 1',
-    error: 'Your last message could not be sent. It is back in the composer.',
+    error: NOT_SENT,
   })
 })
 
@@ -202,6 +203,62 @@ it.each([
   expect(second).toEqual(first)
 })
 
+it.each([
+  [1, 'before the session ends', ''],
+  [1, 'after it', ''],
+  [1, 'after the next sign-in', NOT_SENT],
+  [undefined, 'before the session ends', NOT_SENT],
+  [undefined, 'after it', NOT_SENT],
+  [undefined, 'after the next sign-in', NOT_SENT],
+])('gives back a message to chat %s that fails %s, and the next one below it', async (route, when, error) => {
+  const assistant = new ScriptedAssistant()
+  assistant.addChat(1)
+  const drafts = keepDrafts()
+  const { conversation, stop } = await openPage(assistant, route, drafts)
+  const answer = held()
+  assistant.delay = async name => name === 'send' && answer.wait
+  assistant.instead.set('send', [() => ({ error: 'Timed out.', retry_same_token: false })])
+  conversation.change({ draft: 'First', pendingAttachments: [file] })
+  const sending = conversation.send()
+  const fail = () => {
+    answer.release()
+    return sending
+  }
+  conversation.change({ draft: 'Second', references: [reference] })
+  if (when === 'before the session ends') await fail()
+  conversation.holdDraft()
+  stop()
+  if (when === 'after it') await fail()
+  const next = await openPage(assistant, route, drafts)
+  await fail()
+  expect(next.conversation.get()).toMatchObject({
+    draft: 'First\n\nSecond',
+    pendingAttachments: [file],
+    references: [reference],
+    error,
+  })
+})
+
+it('says only of what was sent that it could not be', async () => {
+  const drafts = keepDrafts()
+  const first = await openPage(undefined, undefined, drafts)
+  first.conversation.change({ draft: 'Hello' })
+  first.conversation.holdDraft()
+  first.stop()
+  const { assistant, conversation, stop } = await openPage(undefined, undefined, drafts)
+  // By a double click.
+  conversation.startNewChat()
+  conversation.startNewChat()
+  expect(conversation.get()).toMatchObject({ draft: 'Hello', error: '' })
+
+  assistant.instead.set('send', [() => ({ error: 'Not now.', retry_same_token: true })])
+  await conversation.send()
+  conversation.holdDraft()
+  stop()
+  const last = await openPage(undefined, undefined, drafts)
+  expect(last.conversation.get()).toMatchObject({ draft: 'Hello', error: NOT_SENT })
+})
+
 it('never opens a second chat for a message whose first sending has an uncertain end', async () => {
   const { assistant, conversation, sent, write } = await open()
   const { send } = assistant.service
@@ -219,7 +276,7 @@ it('never opens a second chat for a message whose first sending has an uncertain
   conversation.startNewChat()
   expect(conversation.get()).toMatchObject({
     draft: 'Hello',
-    error: 'Your last message could not be sent. It is back in the composer.',
+    error: NOT_SENT,
   })
   await conversation.send()
   expect(sent()).toHaveLength(2)

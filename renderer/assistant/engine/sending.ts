@@ -262,6 +262,7 @@ export class Sender {
     const { messages, draft, pendingAttachments, references } = this.store.get()
     // The next message is being written: this one comes back after it.
     if (composed && draft.trim() !== '') this.holdText(chatId, composed.draft, sendKey)
+    else this.parts.drafts.returned = composed
     this.store.set({
       error,
       messages: messages.filter(({ id }) => id !== optimisticId),
