@@ -1,3 +1,4 @@
+import { useAppStore } from '../shell/index.ts'
 import type { HeldDraft } from './engine/drafts.ts'
 import { unsavedTexts } from './unsaved-texts.ts'
 
@@ -9,18 +10,16 @@ export const holdAnswer = (chatId: number, text: string): void => {
   messages.keep(chatId, { draft: both, pendingAttachments, references, attempt: undefined })
 }
 
-type TakeBack = (chatId: number, text: string) => boolean
-const composers = new Set<TakeBack>()
-
 /** An open chat has such answers in its composer. `takeBack` says whether it did. */
-export const onAnswerDropped = (takeBack: TakeBack): (() => void) => {
-  composers.add(takeBack)
-  return () => void composers.delete(takeBack)
+export const onAnswerDropped = (takeBack: (chatId: number, text: string) => boolean): (() => void) => {
+  useAppStore.setState(({ composers }) => ({ composers: [...composers, takeBack] }))
+  return () =>
+    useAppStore.setState(({ composers }) => ({ composers: composers.filter(composer => composer !== takeBack) }))
 }
 
 /** The answer has arrived after all, or its question is settled. False when the user has made it their own. */
 export const dropAnswer = (chatId: number, text: string): boolean => {
   const messages = unsavedTexts<HeldDraft>('message')
   if (messages.of(chatId)?.draft === text) return messages.take(chatId) !== undefined
-  return [...composers].some(takeBack => takeBack(chatId, text))
+  return useAppStore.getState().composers.some(takeBack => takeBack(chatId, text))
 }

@@ -39,6 +39,8 @@ export interface AppStoreState {
   failedSaves: readonly FailedSave[]
   /** What was written for the assistant and not saved. The last one of an owner and id counts. */
   unsavedTexts: readonly { owner: string; id: number | null; text: unknown }[]
+  /** Open composers: each takes such a text back that is needed no more, and says whether it had it. */
+  composers: readonly ((chatId: number, text: string) => boolean)[]
   /** The command palette has asked the assistant's page for a new chat. */
   pendingNewVynAiChat: boolean
   /** Files and folders for the assistant's page, and whose they are. */
@@ -110,6 +112,7 @@ export const useAppStore = create<AppStore>(set => ({
   workspaceCapabilities: noCapabilities,
   failedSaves: [],
   unsavedTexts: [],
+  composers: [],
   pendingNewVynAiChat: false,
   pendingReferences: null,
 
