@@ -61,10 +61,13 @@ describe('a request', () => {
     expect([...sent, ...said]).toEqual([])
   })
 
-  it('that failed asks for no reconciliation', async () => {
-    const { ask, said } = scriptedAssistant(refusal(404))
-    await expect(ask('vynAiDeleteChat', { chatId: 5 })).rejects.toThrow()
-    expect(said).not.toContain('reconcile')
+  it.each([
+    ['was refused asks for no reconciliation', refusal(404), []],
+    ['may have been carried out asks for one', 'timeout' as const, ['reconcile']],
+  ])('that %s', async (_, answer, expected) => {
+    const { ask, said } = scriptedAssistant(answer)
+    await expect(ask('vynAiRetryMessage', { chatId: 5, messageId: 9 })).rejects.toThrow()
+    expect(said.filter(one => one === 'reconcile')).toEqual(expected)
   })
 })
 

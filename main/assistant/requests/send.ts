@@ -14,7 +14,7 @@ import { allDifferent, exactObject, fields } from '../../../shared/checks.ts'
 import type { DesktopSession } from '../../identity/index.ts'
 import { DEVELOPER_MODE_NEEDS_SIGN_IN, VYN_AI_ASSERTION_STALE, VynAiUnavailableError } from '../failures.ts'
 import { chatId, fail, isAbsent, positiveProjectId } from './input.ts'
-import { retryableFailure } from './retryable-failure.ts'
+import { isUncertain, retryableFailure } from './retryable-failure.ts'
 import type { AssistantRequestServices } from './session.ts'
 
 const LONGEST_TITLE = 180
@@ -77,11 +77,10 @@ const vynAiReferences = (value: unknown, { backend }: DesktopSession): VynAiRefe
 
 type Outcome = { receipt: VynAiSendReceipt } | { failure: unknown }
 
-const failedWith = (outcome: Outcome, test: (failure: VynAiUnavailableError) => boolean): boolean =>
-  'failure' in outcome && outcome.failure instanceof VynAiUnavailableError && test(outcome.failure)
-const isStale = (outcome: Outcome) => failedWith(outcome, ({ code }) => code === VYN_AI_ASSERTION_STALE)
-/** The message may have arrived. Sent again under its token it still counts as one. */
-const isUncertain = (outcome: Outcome) => failedWith(outcome, ({ retrySameToken }) => retrySameToken)
+const isStale = (outcome: Outcome): boolean =>
+  'failure' in outcome &&
+  outcome.failure instanceof VynAiUnavailableError &&
+  outcome.failure.code === VYN_AI_ASSERTION_STALE
 
 /** Sends one message of the owner, again and again while nobody knows whether it has arrived. */
 class MessageSending {
@@ -103,7 +102,8 @@ class MessageSending {
     let outcome = await this.attempt()
     if (inDeveloperMode && isStale(outcome)) return this.withFreshProof()
     for (const delayMs of VYN_AI_SEND_AUTO_RETRY_DELAYS_MS) {
-      if (!isUncertain(outcome)) break
+      // Sent again under its token it still counts as one.
+      if (!('failure' in outcome && isUncertain(outcome.failure))) break
       log('info', 'Vyn AI send auto-retry', { delayMs })
       await new Promise<void>(resolve => clock.after(delayMs, resolve))
       // A renewed session is still the same one; the next user's is not.
@@ -131,7 +131,7 @@ class MessageSending {
       this.mayHaveArrived = true
       return { receipt }
     } catch (failure) {
-      this.mayHaveArrived ||= isUncertain({ failure })
+      this.mayHaveArrived ||= isUncertain(failure)
       return { failure }
     }
   }

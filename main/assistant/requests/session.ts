@@ -5,6 +5,7 @@ import type { DesktopSession } from '../../identity/index.ts'
 import type { RealtimeService } from '../../realtime/index.ts'
 import type { VynAiUnavailableError } from '../failures.ts'
 import type { VynAiService } from '../vyn-ai-service.ts'
+import { isUncertain } from './retryable-failure.ts'
 
 /** What the requests need of the owner of the signed-in session. */
 interface AssistantSession {
@@ -48,8 +49,14 @@ export class AssistantCalls {
 
   /** A change after which the list of chats is another. */
   async changeChats<T>(operation: (session: DesktopSession, key: string) => Promise<T>): Promise<T> {
-    const answer = await this.change(operation)
-    this.services.realtime.requestVynAiReconciliation()
-    return answer
+    const { realtime } = this.services
+    try {
+      const answer = await this.change(operation)
+      realtime.requestVynAiReconciliation()
+      return answer
+    } catch (failure) {
+      if (isUncertain(failure)) realtime.requestVynAiReconciliation()
+      throw failure
+    }
   }
 }
