@@ -1,7 +1,9 @@
 // Expense claims and projects, against the books of the services.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, it } from 'vitest'
+import { READING_MS } from '../shared/reading-time.ts'
 import { launchSignedIn, serve, until } from './harness.ts'
 import { button, control, go, hasFocus, isAt, press, shows } from './page-steps.ts'
 
@@ -59,6 +61,9 @@ it('files a claim in a workspace, changes it, and leaves it a draft', async () =
   services.switches.change('expenses', claim.key, { remarks: 'Harbour visit, approved by Bo' })
   await button(page, 'Save changes').click()
   await shows(page, 'Somebody else has changed this claim.')
+  // Whoever presses again before that can be read hasn't answered it.
+  await press(page, 'Control+s')
+  await pause(READING_MS)
   expect(current()?.remarks).toBe('Harbour visit, approved by Bo')
   await button(page, 'Save changes').click()
   await until('the second press', () => current()?.remarks === 'Harbour visit, by ferry')

@@ -1,6 +1,7 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { failureKind } from '../../shared/failures.ts'
 import { fields } from '../../shared/plain-checks.ts'
+import { READING_MS } from '../../shared/reading-time.ts'
 import { holds } from '../../shared/same-values.ts'
 import { Button, Notice } from '../kit/index.ts'
 
@@ -12,30 +13,54 @@ const asText = (value: unknown): string | undefined =>
     return part || undefined
   })
 
+/** A key that is held presses again sooner. */
+const HELD_MS = 700
+
+/** Somebody else's version, which stands against what was typed. */
+export const useNewerNotice = <Stored,>() => {
+  const [newer, setNewer] = useState<Stored>()
+  const unreadUntil = useRef(0)
+  return {
+    newer,
+    tell: (version: Stored | undefined): void => {
+      setNewer(version)
+      unreadUntil.current = version ? performance.now() + READING_MS : 0
+    },
+    /** Whether "Save" was pressed before anybody could read of it: a second click, or a key that is held. */
+    isUnread: (): boolean => {
+      const now = performance.now()
+      if (now >= unreadUntil.current) return false
+      unreadUntil.current = Math.max(unreadUntil.current, now + HELD_MS)
+      return true
+    },
+  }
+}
+
 /**
  * For a form that sends only what was changed in it: whether somebody else has changed the same since it was filled.
  * Such a save fails once, so that nobody's work is replaced unasked.
  */
 export const useNewerVersion = <Stored extends object>(record: string) => {
   const [shown, setShown] = useState<Stored>()
-  const [newer, setNewer] = useState<Stored>()
+  const { newer, tell, isUnread } = useNewerNotice<Stored>()
   return {
     newer,
+    isUnread,
     /** The form is filled with this. */
     begin: (stored: Stored | undefined): void => {
       setShown(stored)
-      setNewer(undefined)
+      tell(undefined)
     },
     /** Saves the changes by `write`. `now`: the record as it was read last. */
     saveOwn: async <Saved,>(changes: object, now: Stored | undefined, write: () => Promise<Saved>): Promise<Saved> => {
-      setNewer(undefined)
+      tell(undefined)
       const isReplaced = ([field, value]: [string, unknown]) => {
         const saved = fields(now)[field]
         return asText(saved) !== asText(fields(shown)[field]) && !holds(saved, value, () => false)
       }
       if (shown && now && Object.entries(changes).some(isReplaced)) {
         setShown(now)
-        setNewer(now)
+        tell(now)
         throw new Error(`Somebody else has changed this ${record}.`)
       }
       try {

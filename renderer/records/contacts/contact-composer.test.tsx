@@ -1,6 +1,6 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { scriptBridge } from '../../shell/bridge.fixture.ts'
 import { navigate, pathname, useAppStore } from '../../shell/index.ts'
 import { emptyQueryCache } from '../../shell/query-client.ts'
@@ -49,7 +49,10 @@ beforeEach(() => {
     return request.path.endsWith('options') ? server.options() : server.form()
   })
 })
-afterEach(cleanup)
+afterEach(() => {
+  cleanup()
+  vi.restoreAllMocks()
+})
 
 const start = (contactId?: string, kind: 'customer' | 'supplier' = 'customer') => {
   navigate(`/contacts/${kind}/new`)
@@ -122,10 +125,18 @@ it('keeps what was typed through new answers and a renewed session, and sends wh
   await waitFor(async () => expect((await control('Tax number')).disabled).toBe(true))
   expect((await control('Email address')).value).toBe('new@delmar.test')
   expect((await control('Customer or company name')).value).toBe('Delmar Hotels')
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(5_000)
   // Somebody else's address isn't replaced unasked.
   fireEvent.click(await button('Update contact'))
   await screen.findByText(/^Somebody else has changed this contact/)
+  // The second press of a double click, one that came too soon, and a key that is held.
+  for (const now of [5_100, 5_900, 6_400, 6_450]) {
+    clock.mockReturnValue(now)
+    fireEvent.click(await button('Update contact'))
+  }
+  await screen.findByText(/^Somebody else has changed this contact/)
   expect(saved()).toEqual([])
+  clock.mockReturnValue(7_200)
   fireEvent.click(await button('Update contact'))
   await waitFor(() => expect(pathname()).toBe('/contacts/customer/C%2F1'))
   expect(saved()).toEqual([{ name: 'C/1', payload: { kind: 'customer', name: 'C/1', email: 'new@delmar.test' } }])

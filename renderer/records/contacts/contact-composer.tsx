@@ -53,7 +53,7 @@ export const ContactComposer = ({
   const [changed, setChanged] = useState<ReadonlySet<ContactField>>(new Set())
   // Filled once; later answers change what may be written, never what was typed.
   const [seeded, setSeeded] = useState(false)
-  const { newer, begin, saveOwn } = useNewerVersion<BusinessContactForm>('contact')
+  const { newer, isUnread, begin, saveOwn } = useNewerVersion<BusinessContactForm>('contact')
   // What the cache kept from before a change is no beginning.
   const beginning = isNew ? options && emptyForm(kind, options.defaultCountry ?? '') : !readingContact.isStale && stored
   if (!seeded && beginning) {
@@ -79,7 +79,7 @@ export const ContactComposer = ({
   }
   const canSave = rights.party && blocked() === '' && !saving.running
   const save = () => {
-    if (!canSave) return
+    if (!canSave || isUnread()) return
     saving.save(async mayGoOn => {
       const newest = isNew ? undefined : await readAgain(readingContact)
       mayGoOn()

@@ -1,8 +1,9 @@
 // How the changes of a stored claim are saved. Its server keeps no versions, the last save stays: so whether somebody
 // else has changed it meanwhile is looked up before.
 
-import { useRef, useState } from 'react'
+import { useRef } from 'react'
 import { holds, NO_ROUNDING } from '../../../shared/same-values.ts'
+import { useNewerNotice } from '../../record-frame/index.ts'
 import { confirmed } from '../../shell/index.ts'
 import { claimOfForm, type ExpenseClaimForm, type ExpenseDraft, sentClaim } from './expense-form.ts'
 import { changeExpense, readExpenseDraft } from './expense-queries.ts'
@@ -22,24 +23,23 @@ const isOpen = (known: unknown): boolean => known === undefined
 export const useClaimChanges = (id: string) => {
   /** Versions that are no news: the user was told of them, or has sent them and perhaps got no answer. */
   const known = useRef<object[]>([])
-  /** Somebody else's version, which stands against what was typed. */
-  const [newer, setNewer] = useState<ExpenseClaimForm>()
+  const { newer, tell, isUnread } = useNewerNotice<ExpenseClaimForm>()
 
   /** `shown` is what the form began with. */
   const saveChanges = async (draft: ExpenseDraft, shown: ExpenseClaimForm, mayGoOn: () => void): Promise<string> => {
-    setNewer(undefined)
+    tell(undefined)
     const stored = await confirmed(readExpenseDraft(id))
     mayGoOn()
     if (!mayChange(stored)) throw new Error(CLOSED)
     const values = valuesOf(stored)
     if (![valuesOf(shown), ...known.current].some(one => holds(values, one, isOpen, NO_ROUNDING))) {
       known.current.push(values)
-      setNewer(stored)
+      tell(stored)
       throw new Error('Somebody else has changed this claim.')
     }
     const payload = sentClaim(draft)
     known.current.push(payload)
     return (await changeExpense(id, payload)).id
   }
-  return { saveChanges, newer, forgetNewer: () => setNewer(undefined) }
+  return { saveChanges, newer, isUnread, forgetNewer: () => tell(undefined) }
 }

@@ -81,6 +81,7 @@ beforeEach(() => {
 afterEach(() => {
   cleanup()
   vi.useRealTimers()
+  vi.restoreAllMocks()
 })
 
 const show = (expenseId?: string) =>
@@ -259,6 +260,7 @@ it('warns before it undoes what somebody else has changed, and knows its own sav
   expect([(await control('Expense 1 amount')).value, (await control('Expense notes')).value]).toEqual(['10.26', ''])
 
   await fill('Expense notes', 'By bus')
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(5_000)
   server.expense_claim_form = () => stored
   fireEvent.click(save)
   await screen.findByText(/^Somebody else has changed this claim/)
@@ -268,6 +270,9 @@ it('warns before it undoes what somebody else has changed, and knows its own sav
     return Promise.reject(new KnownFailure('unavailable', 'Orvanta could not load this data'))
   }
   await waitFor(() => expect(save.disabled).toBe(false))
+  fireEvent.click(save)
+  expect(save.disabled).toBe(false)
+  clock.mockReturnValue(6_000)
   fireEvent.click(save)
   await screen.findByText(/^Orvanta could not confirm this change/)
   server.update_expense_claim = () => ({ id: 'EXP/1' })

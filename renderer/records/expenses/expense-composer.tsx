@@ -77,7 +77,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
     isNew ? 'The new expense claim' : `Expense claim ${expenseId}`,
     'The expense could not be saved',
   )
-  const { saveChanges, newer, forgetNewer } = useClaimChanges(expenseId ?? '')
+  const { saveChanges, newer, isUnread, forgetNewer } = useClaimChanges(expenseId ?? '')
   const write = async (mayGoOn: () => void): Promise<string> => {
     if (!shown) return (await createExpense(sentClaim(draft))).id
     try {
@@ -92,7 +92,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
   const blocked = blockedReason(draft)
   const canSave = loaded && options !== undefined && mayWrite && blocked === '' && !saving.running
   const save = () => {
-    if (!canSave) return
+    if (!canSave || isUnread()) return
     saving.save(async mayGoOn => {
       const id = await write(mayGoOn)
       void refreshAfter(client, 'expenses')

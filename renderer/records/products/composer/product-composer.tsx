@@ -104,7 +104,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
 
   // Filled once; later answers change what may be written, never what was typed.
   const [draft, setDraft] = useState<ProductDraft>()
-  const { newer, begin, saveOwn } = useNewerVersion<ProductFormRecord>('product')
+  const { newer, isUnread, begin, saveOwn } = useNewerVersion<ProductFormRecord>('product')
   const fill = (product: ProductFormRecord | undefined, choices: ProductComposerOptions) => {
     setDraft({ form: product ? storedProduct(product, choices) : newProduct(choices), changed: new Set() })
     begin(product)
@@ -123,7 +123,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
   const canSave = draft !== undefined && rights?.write === true && reason === '' && !saving.running
 
   const save = () => {
-    if (!canSave) return
+    if (!canSave || isUnread()) return
     saving.save(async mayGoOn => {
       const { permitted, now } = await readPermitted()
       mayGoOn()
