@@ -25,6 +25,7 @@
 export { type CsvFile, ExportButton, useCsvExport } from './csv-export.tsx'
 export { DetailFrame } from './detail-frame.tsx'
 export { DraftEndNotice, DraftEndState, useDraftEnd } from './draft-end.tsx'
+export { isMadeOf, isSame } from './known-values.ts'
 export { NameCell, StackedCell } from './list-cells.tsx'
 export { SaveFailure, useNewerNotice, useNewerVersion } from './newer-version.tsx'
 export { knownOption, OptionsSheet } from './options-sheet.tsx'

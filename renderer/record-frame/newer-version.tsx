@@ -2,16 +2,8 @@ import { useRef, useState } from 'react'
 import { failureKind } from '../../shared/failures.ts'
 import { fields } from '../../shared/plain-checks.ts'
 import { READING_MS } from '../../shared/reading-time.ts'
-import { holds } from '../../shared/same-values.ts'
 import { Button, Notice } from '../kit/index.ts'
-
-/** Sites tell of nothing in several ways, give rows in any order and name them anew with each answer. */
-const asText = (value: unknown): string | undefined =>
-  JSON.stringify(value, (key, part) => {
-    if (key === 'clientKey') return undefined
-    if (Array.isArray(part)) return part.length > 0 ? part.map(row => asText(row)).sort() : undefined
-    return part || undefined
-  })
+import { isMadeOf, isSame } from './known-values.ts'
 
 /** A key that is held presses again sooner. */
 const HELD_MS = 700
@@ -43,6 +35,8 @@ export const useNewerNotice = <Stored,>() => {
 export const useNewerVersion = <Stored extends object>(record: string) => {
   const [shown, setShown] = useState<Stored>()
   const { newer, tell, isUnread } = useNewerNotice<Stored>()
+  /** What may be stored though its answer got lost. */
+  const unanswered = useRef<object[]>([])
   return {
     newer,
     isUnread,
@@ -51,12 +45,16 @@ export const useNewerVersion = <Stored extends object>(record: string) => {
       setShown(stored)
       tell(undefined)
     },
-    /** Saves the changes by `write`. `now`: the record as it was read last. */
+    /**
+     * Saves the changes by `write`. `now`: the record as it was read last. A change without a value is one for which the
+     * site has a value of its own.
+     */
     saveOwn: async <Saved,>(changes: object, now: Stored | undefined, write: () => Promise<Saved>): Promise<Saved> => {
       tell(undefined)
       const isReplaced = ([field, value]: [string, unknown]) => {
         const saved = fields(now)[field]
-        return asText(saved) !== asText(fields(shown)[field]) && !holds(saved, value, () => false)
+        const isOwn = unanswered.current.some(sent => field in sent && isMadeOf(saved, fields(sent)[field]))
+        return !isOwn && !isSame(saved, fields(shown)[field]) && !isSame(saved, value)
       }
       if (shown && now && Object.entries(changes).some(isReplaced)) {
         setShown(now)
@@ -66,8 +64,7 @@ export const useNewerVersion = <Stored extends object>(record: string) => {
       try {
         return await write()
       } catch (failure) {
-        // It may be stored though its answer got lost: from then on a newer version may be one's own.
-        if ((failureKind(failure) ?? 'unavailable') === 'unavailable') setShown(undefined)
+        if (failureKind(failure) === 'unavailable') unanswered.current.push(changes)
         throw failure
       }
     },

@@ -92,7 +92,14 @@ export const ContactComposer = ({
       })
       if (!now.party) throw new Error('Your account cannot save this contact.')
       const payload = savePayload(form, !isNew, now.may, changed)
-      const { id } = await saveOwn(payload, newest, () => saveContact(payload, contactId))
+      // Who chooses none gets the workspace's own.
+      const { group, territory } = payload
+      const changes = {
+        ...payload,
+        ...(group === '' && { group: undefined }),
+        ...(territory === '' && { territory: undefined }),
+      }
+      const { id } = await saveOwn(changes, newest, () => saveContact(payload, contactId))
       void refreshAfter(client, 'contacts')
       return `/contacts/${kind}/${pathSegment(id)}`
     })

@@ -264,9 +264,15 @@ it('warns before it undoes what somebody else has changed, and knows its own sav
   server.expense_claim_form = () => stored
   fireEvent.click(save)
   await screen.findByText(/^Somebody else has changed this claim/)
-  // The answer gets lost, though the claim is stored; the site has filled in what it was sent without.
+  // The answer gets lost, though the claim is stored; the site has filled in what it was sent without, and put the lines
+  // in an order of its own.
   server.update_expense_claim = () => {
-    server.expense_claim_form = () => ({ ...corrected, remark: 'By bus', costCenter: 'Main' })
+    server.expense_claim_form = () => ({
+      ...corrected,
+      remark: 'By bus',
+      costCenter: 'Main',
+      expenses: corrected.expenses.toReversed(),
+    })
     return Promise.reject(new KnownFailure('unavailable', 'Orvanta could not load this data'))
   }
   await waitFor(() => expect(save.disabled).toBe(false))

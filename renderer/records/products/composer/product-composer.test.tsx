@@ -210,9 +210,9 @@ it("takes neither a save without an answer for somebody else's, nor the same in 
   await turnTo('Product Prices')
   await type('Box conversion', '8')
   answers.product_form = () => form({ ...rights, weightPerUnit: '', units: [pair, box] })
-  answers.save_product = () => Promise.reject(new Error('No answer'))
+  answers.save_product = () => Promise.reject(new KnownFailure('unavailable', 'No answer'))
   await press('Update product')
-  await screen.findByText('No answer')
+  await screen.findByText(/^Orvanta could not confirm this change/)
 
   const units = [{ ...box, conversionFactor: 8 }, pair]
   answers.product_form = () => form({ ...rights, weightPerUnit: 3, units })

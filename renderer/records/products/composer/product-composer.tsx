@@ -131,8 +131,9 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
       if (!isNew && Object.keys(payload).length === 0) {
         throw new Error('No permitted product changes are available to save.')
       }
-      // Of its picture, a stored product tells the address alone.
-      const changes = payload.imageUpload || payload.removeImage ? { ...payload, imageUrl: '' } : payload
+      // Of its picture, a stored product tells the address alone. A new one gets its address from the site.
+      const imageUrl = payload.removeImage ? '' : undefined
+      const changes = payload.imageUpload || payload.removeImage ? { ...payload, imageUrl } : payload
       // The form is complete, and whoever may make products may write what each of them needs.
       const body = isNew ? { payload: payload as NewProductPayload } : { name: productId, payload }
       const { id } = await saveOwn(changes, now, () => writeBusiness('save_product', body))
