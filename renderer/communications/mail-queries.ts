@@ -54,18 +54,14 @@ export const useCommunicationHistory = (
   const readsAll = useRef(false)
   /** The history whose known pages still follow its first one. */
   const isContinued = useRef<QueryKey>(null)
+  const asked = { kind, ...(target && { target }), ...(role !== '' && { assistantRole: role }) }
   const query = useInfiniteQuery({
-    queryKey: ['communication-history', kind, target ?? null, role],
+    queryKey: ['communication-history', asked],
     queryFn: async ({ client, queryKey, pageParam: cursor }): Promise<ReadPage> => {
       const held = client.getQueryData<InfiniteData<ReadPage, string>>(queryKey)
       const known = held?.pages[held.pageParams.indexOf(cursor)]
       if (known && cursor !== '' && isContinued.current === queryKey) return known
-      const page = await desktopBridge().communications.history({
-        kind,
-        ...(target && { target }),
-        ...(role !== '' && { assistantRole: role }),
-        ...(cursor !== '' && { cursor }),
-      })
+      const page = await desktopBridge().communications.history({ ...asked, ...(cursor !== '' && { cursor }) })
       const read = { ...page, readAt: Date.now() }
       if (cursor !== '') return read
       const whole = known && !readsAll.current ? continued(read, known) : null

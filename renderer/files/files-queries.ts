@@ -16,12 +16,13 @@ export const useFilesListing = (
   search: string,
   { paged }: { paged: boolean },
 ): Listing => {
-  const scope = JSON.stringify([account, folder, search])
+  const asked = { folder, ...(search && { search }) }
+  const scope = JSON.stringify([account, asked])
   const [current, turnTo] = usePageNumber(scope)
   const query = useQuery({
     queryKey: ['files', scope, current],
     enabled: account !== '',
-    queryFn: () => files().list({ folder, ...(search && { search }), ...(current > 1 && { page: current }) }),
+    queryFn: () => files().list({ ...asked, ...(current > 1 && { page: current }) }),
     placeholderData: (previous, from) => (from?.queryKey[1] === scope ? previous : undefined),
   })
   const { data, isPlaceholderData } = query

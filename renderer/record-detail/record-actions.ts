@@ -14,13 +14,14 @@ import {
   deleteContact,
   deleteProduct,
   deleteRecord,
+  readProductForm,
   recordDetailKey,
   refreshAfterContactDelete,
   refreshProductQueries,
 } from '../record-frame/index.ts'
 import { pathname, refreshAfter, releaseCapabilitiesForBackend, useAppStore, writeBusiness } from '../shell/index.ts'
 import { type ActionName, useOneAtATime } from './one-at-a-time.ts'
-import { readProductForm, useInvoiceDraft, useProductForm, useRecord } from './record-reads.ts'
+import { useInvoiceDraft, useProductForm, useRecord } from './record-reads.ts'
 
 export interface RecordDetailProps {
   domain: RecordDomain

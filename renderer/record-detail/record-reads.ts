@@ -6,12 +6,13 @@ import type { RecordDetail, RecordPage, StockMovementRow } from '../../shared/re
 import { invoiceDraftQuery } from '../invoices/index.ts'
 import {
   pageAfter,
+  productFormQuery,
   type RecordTarget,
   readAgain,
   recordDetailQuery,
   useReadSinceOpened,
 } from '../record-frame/index.ts'
-import { businessPagesQuery, inventoryScopeParams, readBusiness, useAppStore } from '../shell/index.ts'
+import { businessPagesQuery, inventoryScopeParams, useAppStore } from '../shell/index.ts'
 
 export interface Read<Data> {
   data?: Data
@@ -36,22 +37,8 @@ export const useRecord = (target: RecordTarget, { enabled, fresh }: { enabled: b
   return { ...useDeciding<RecordDetail>(query), query }
 }
 
-interface DraftActions {
-  canEdit?: unknown
-  canDelete?: unknown
-}
-
-export interface ProductForm {
-  itemCode: string
-  actions?: DraftActions
-}
-
-export const readProductForm = (id: string) => readBusiness('product_form', { name: id })
-
 export const useProductForm = (id: string, enabled: boolean) =>
-  useDeciding<ProductForm>(
-    useQuery({ queryKey: ['product-form', id], queryFn: () => readProductForm(id), enabled, staleTime: 0 }),
-  )
+  useDeciding(useQuery({ ...productFormQuery(id), enabled }))
 
 export const useInvoiceDraft = (id: string, enabled: boolean) =>
   useDeciding(useQuery({ ...invoiceDraftQuery(id), enabled }))

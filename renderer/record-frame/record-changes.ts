@@ -6,17 +6,12 @@ import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { RecordDetail } from '../../shared/records.ts'
+import type { ProductFormRecord } from '../../shared/requests/products.ts'
 import { failureKind, useOneRun } from '../kit/index.ts'
 import { refreshAfter, writeBusiness } from '../shell/index.ts'
-import { type RecordTarget, readRecordDetail, recordDetailKey } from './record-detail-query.ts'
+import { productFormQuery, type RecordTarget, readRecordDetail, recordDetailKey } from './record-detail-query.ts'
 
 type Again<Data> = () => Promise<Data | undefined>
-
-/** What a product's form tells of the right to delete it. */
-interface ProductRights {
-  itemCode: string
-  actions?: { canDelete?: unknown }
-}
 
 const isMissing = (target: RecordTarget): Promise<boolean> =>
   readRecordDetail(target).then(
@@ -50,7 +45,7 @@ export const deleteContact = (kind: ContactKind, id: string, again: Again<Record
 
 export const deleteProduct = (
   id: string,
-  again: { record: Again<RecordDetail>; form: Again<ProductRights> },
+  again: { record: Again<RecordDetail>; form: Again<ProductFormRecord> },
 ): Promise<void> =>
   deleteRecord({ domain: 'inventory', id }, async () => {
     if ((await again.record())?.id !== id) throw new Error('This product is no longer available.')
@@ -108,7 +103,7 @@ export const refreshProductQueries = (client: QueryClient, ...ids: string[]): vo
   void refreshAfter(
     client,
     'inventory',
-    ids.flatMap(id => [recordDetailKey({ domain: 'inventory', id }), ['product-form', id]]),
+    ids.flatMap(id => [recordDetailKey({ domain: 'inventory', id }), productFormQuery(id).queryKey]),
   )
 
 /** The same from a list, one record at a time. `onDone` takes away what shows the record. */

@@ -23,6 +23,13 @@ export const readRecordDetail = ({ domain, contactKind, id: name }: RecordTarget
 export const recordDetailQuery = (target: RecordTarget) =>
   queryOptions({ queryKey: recordDetailKey(target), queryFn: () => readRecordDetail(target) })
 
+/** Past the cache. */
+export const readProductForm = (id: string) => readBusiness('product_form', { name: id })
+
+/** What may be written of a product. It is never fresh: what may be done rests on it. */
+export const productFormQuery = (id: string) =>
+  queryOptions({ queryKey: ['product-form', id], queryFn: () => readProductForm(id), staleTime: 0 })
+
 interface Read {
   isSuccess: boolean
   isFetching: boolean

@@ -7,13 +7,13 @@ import {
   knownOption,
   NameCell,
   OptionsSheet,
+  productFormQuery,
   readAgain,
   recordDetailQuery,
   useReadSinceOpened,
   useRecordChanges,
 } from '../../record-frame/index.ts'
 import { navigate, pathSegment } from '../../shell/index.ts'
-import { productFormQuery } from './product-queries.ts'
 import { countsAsArchived } from './product-record.ts'
 import { ProductThumbnail } from './product-thumbnail.tsx'
 

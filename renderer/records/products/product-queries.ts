@@ -9,11 +9,3 @@ export const productOptionsQuery = queryOptions({
   queryFn: () => readBusiness('product_options', {}),
   staleTime: 0,
 })
-
-/** The record's panel shares it. */
-export const productFormQuery = (id: string) =>
-  queryOptions({
-    queryKey: ['product-form', id],
-    queryFn: () => readBusiness('product_form', { name: id }),
-    staleTime: 0,
-  })

@@ -12,50 +12,15 @@ export const REQUIRED_PRODUCT_CREATE_FIELDS = ['itemCode', 'itemName', 'itemGrou
 
 export type { ProductComposerOptions, ProductFormRecord }
 
-export interface ProductVariant {
-  itemCode: string
-  itemName: string
-  attributes: { attribute: string; value: string }[]
-  disabled: boolean
-}
+export type ProductVariant = NonNullable<ProductFormRecord['variants']>[number]
+export type ProductStock = NonNullable<ProductFormRecord['stock']>[number]
 
-export interface ProductStock {
-  warehouse: string
-  quantity: number
-  reservedQuantity?: number
-  projectedQuantity?: number
-}
+type Stored = Omit<ProductFormRecord, 'actions' | 'readableFields' | 'writableFields'>
+type Dispensable = 'sku' | 'brand' | 'description' | 'variantOf' | 'variants' | 'imageUrl' | 'weightUom' | 'stock'
 
-export interface ProductValues {
-  itemCode: string
-  /** Where it is another one than the code; empty for none. */
-  sku?: string
-  itemName: string
-  itemGroup: string
-  /** Empty for none. */
-  brand?: string
-  stockUom: string
-  description?: string
-  /** A variable product has variants; each of them is a product of its own. */
-  productType: 'single' | 'variable' | 'variant'
-  /** Of a variant: the product that it belongs to. */
-  variantOf?: string
-  variantAttributes: { attribute: string; values: string[] }[]
-  variants?: ProductVariant[]
-  imageUrl?: string
-  maintainStock: boolean
-  isSalesItem: boolean
-  isPurchaseItem: boolean
-  disabled: boolean
-  weightPerUnit: Amount
-  weightUom?: string
-  units: { uom: string; conversionFactor: Amount }[]
-  sellingPrice: Amount
-  buyingPrice: Amount
-  company: string
-  openingStock: { warehouse: string; quantity: Amount; valuationRate: Amount }[]
-  stock?: ProductStock[]
-}
+/** What is written on: of all that a product needs there is a value, if an empty one. */
+export type ProductValues = Required<Omit<Stored, Dispensable>> &
+  Pick<Stored, Dispensable> & { openingStock: { warehouse: string; quantity: Amount; valuationRate: Amount }[] }
 
 export const mayCreateProducts = (options: ProductComposerOptions | null | undefined): boolean =>
   options?.canCreate === true && REQUIRED_PRODUCT_CREATE_FIELDS.every(field => options.createFields?.includes(field))

@@ -2,8 +2,8 @@
 
 import { type UseQueryResult, useQuery } from '@tanstack/react-query'
 import { failureKind, isRefusal, useKeptAnswer } from '../../../kit/index.ts'
-import { readAgain, recordDetailQuery, useReadSinceOpened } from '../../../record-frame/index.ts'
-import { productFormQuery, productOptionsQuery } from '../product-queries.ts'
+import { productFormQuery, readAgain, recordDetailQuery, useReadSinceOpened } from '../../../record-frame/index.ts'
+import { productOptionsQuery } from '../product-queries.ts'
 import { mayCreateProducts, type ProductFormRecord } from '../product-record.ts'
 
 /**
