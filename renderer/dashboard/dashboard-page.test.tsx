@@ -161,6 +161,22 @@ it('keeps the figures until those of another period or a failure are there', asy
   await sales('Data unavailable')
 })
 
+it.each([
+  ['business', { company: 'South Wind' }],
+  ['location', { warehouse: 'Marina Shop' }],
+])('shows no figures of one %s under the name of another', async (_, chosen) => {
+  bridge.api.mockResolvedValueOnce(earning(222)).mockReturnValue(new Promise(() => {}))
+  start()
+  await sales('AED 222')
+  act(() => useAppStore.getState().setFilters(chosen))
+  await settle()
+  await sales('Loading')
+  // Nor those of a period before.
+  act(() => useAppStore.getState().setFilters({ from: '2025-03-10' }))
+  await settle()
+  await sales('Loading')
+})
+
 it('asks for a business before it adds up several currencies', async () => {
   useAppStore.getState().setSession(erpnextSession())
   start()

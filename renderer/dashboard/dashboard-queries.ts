@@ -97,9 +97,13 @@ interface DashboardView {
   retry: () => void
 }
 
+/** The frame names both, and so the figures below it must be theirs. */
+const isSamePlace = (left: DashboardFilters, right: DashboardFilters): boolean =>
+  left.company === right.company && left.warehouse === right.warehouse
+
 /**
- * The figures for these filters: the stored ones until the live ones are there. Until either can be had, those of the
- * filters before stay, and with them the place that somebody has scrolled to. `account` tells whose they are.
+ * The figures for these filters: the stored ones until the live ones are there. Until either can be had, those of another
+ * period stay, and with them the place that somebody has scrolled to. `account` tells whose they are.
  */
 export const useDashboard = (filters: DashboardFilters, account: string | null, enabled: boolean): DashboardView => {
   const client = useQueryClient()
@@ -125,7 +129,8 @@ export const useDashboard = (filters: DashboardFilters, account: string | null, 
   useEffect(() => {
     if (refused) client.setQueryData(storedKey(filters), null)
   }, [refused, client, filters])
-  const held = before.current?.account === account ? before.current.result : undefined
+  const last = before.current?.account === account ? before.current.result : undefined
+  const held = last && isSamePlace(last.snapshot.filters, filters) ? last : undefined
 
   return {
     result: result ?? held,
