@@ -3,6 +3,7 @@
 import type { Hono } from 'hono'
 import { found, seesPlace } from '../../business/access.ts'
 import type { Book } from '../../business/book.ts'
+import { addDays } from '../../business/days.ts'
 import { inShift } from '../../business/figures.ts'
 import { moneyText, priceOf, priceText } from '../../business/money.ts'
 import { paidPrice } from '../../business/pricing.ts'
@@ -176,6 +177,13 @@ const byShift = <T extends { date: string; time: string }>(book: Book, context: 
   )
 }
 
+/** Papers are entered some days after the date that they bear, and a period means these days. */
+const byEntry = <T extends { date: string }>(context: PosContext, list: T[]): T[] => {
+  const window = windowOf(context)
+  const isWithin = (day: string) => window === null || (day >= window.from && day <= window.to)
+  return list.filter(one => isWithin(addDays(one.date, 3)))
+}
+
 const readSale = (book: Book, context: PosContext, body: Body, stored?: Sale): SaleInput => {
   const company = companyOf(book, context)
   const input = {
@@ -326,21 +334,24 @@ export const transactionRoutes = (app: Hono<PosEnv>, book: Book): void => {
   }
   read(
     'purchase',
-    context => readablePurchases(book, context.get('account')),
+    context => byEntry(context, readablePurchases(book, context.get('account'))),
     one => [one.key, one.reference, book.contactName(one.supplierId)],
     purchaseRow,
     purchaseDetail,
   )
   read(
     'expense',
-    context => readableExpenses(book, context.get('account')),
+    context => byEntry(context, readableExpenses(book, context.get('account'))),
     one => [one.key, book.staffName(one.staffId), ...one.lines.map(line => line.type)],
     expenseRow,
     expenseDetail,
   )
   read(
     'payment',
-    context => byShift(book, context, readablePayments(book, context.get('account'))),
+    context => {
+      const payments = readablePayments(book, context.get('account'))
+      return context.req.query('shift_id') ? byShift(book, context, payments) : byEntry(context, payments)
+    },
     one => [one.key, one.reference, book.partyName(one), one.method],
     paymentRow,
     (_book, one) => ({ ...paymentRow(book, one), currency: book.company(one.companyId).currency }),

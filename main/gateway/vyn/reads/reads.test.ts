@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { byPath, type PosAnswer, pagesOf, scriptedPos } from '../scripted-pos.ts'
 
 const paging = { page: 1, page_size: 25 }
@@ -56,13 +56,68 @@ describe('lists', () => {
     expect(sent).toHaveLength(12)
   })
 
+  it('are kept for their later pages for half a minute', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    try {
+      const { ask, sent } = scriptedPos(pagesOf([]))
+      for (const [page, after, requests] of [
+        [1, 0, 1],
+        [2, 29_000, 1],
+        [3, 2_000, 2],
+        [4, 29_000, 2],
+      ] as const) {
+        vi.setSystemTime(Date.now() + after)
+        await ask('list_records', { domain: 'sales', ...march, page })
+        expect(sent).toHaveLength(requests)
+      }
+    } finally {
+      vi.useRealTimers()
+    }
+  })
+
+  it('are kept as the newer of two readings found them, whichever ends first', async () => {
+    const answers: ((name: string) => void)[] = []
+    const { ask } = scriptedPos(
+      request =>
+        new Promise(resolve =>
+          answers.push(name => resolve(pagesOf(Array.from({ length: 50 }, () => ({ id: name })))(request))),
+        ),
+    )
+    const read = (page: number) => ask('list_records', { domain: 'sales', ...march, page })
+    const [older, newer] = [read(1), read(1)]
+    answers[1]?.('newer')
+    await newer
+    answers[0]?.('older')
+    expect(ids(await older)[0]).toBe('older')
+    expect(ids(await read(2))[0]).toBe('newer')
+  })
+
   it('ask the service for a shift', async () => {
     for (const domain of ['sales', 'wallet', 'expenses']) {
       const { ask, sent } = scriptedPos(pagesOf([]))
       await ask('list_records', { domain, ...march, shift_id: 3 })
       expect(sent[0]?.query.shift_id).toBe(domain === 'expenses' ? undefined : '3')
-      expect(sent[0]?.query.from).toBe('2026-03-01')
+      expect(sent[0]?.query.from).toBe(domain === 'expenses' ? undefined : '2026-03-01')
     }
+  })
+
+  describe('of purchases, expenses and payments', () => {
+    const papers = (count: number) => Array.from({ length: count }, (_, index) => ({ id: `${index}`, total: '100' }))
+
+    it('are whole also where the service takes a period for the days of entry', async () => {
+      const { ask } = scriptedPos(request => pagesOf(papers('from' in request.query ? 4 : 20))(request))
+      for (const domain of ['purchases', 'expenses', 'wallet'])
+        expect((await ask('list_records', { domain, ...march })).total).toBe(20)
+      expect((await ask('purchase_invoice_summary', march)).total).toBe(2_000)
+    })
+
+    it('ask for a period once all is too much', async () => {
+      const { ask, sent } = scriptedPos(request => pagesOf(papers('from' in request.query ? 4 : 10_001))(request))
+      expect((await ask('list_records', { domain: 'purchases', ...march })).total).toBe(4)
+      sent.length = 0
+      expect((await ask('purchase_invoice_summary', march)).total).toBe(400)
+      expect(sent.filter(({ path }) => path === '/purchases')).toHaveLength(2)
+    })
   })
 
   it.each<[object, string]>([
