@@ -23,18 +23,19 @@ export interface PosAnswer extends ScriptedAnswer {
   data?: unknown
 }
 
-export type PosScript = (request: PosRequest) => PosAnswer | Error | Promise<PosAnswer | Error>
+/** `timeout` is how long the answer is waited for. */
+export type PosScript = (request: PosRequest, timeout: number) => PosAnswer | Error | Promise<PosAnswer | Error>
 
 /** What the service answers at each path; any other path is unknown to it. */
 export const byPath =
-  (answers: Record<string, unknown>): PosScript =>
-  ({ path }) =>
+  (answers: Record<string, unknown>) =>
+  ({ path }: PosRequest): PosAnswer =>
     path in answers ? { data: answers[path] } : { status: 404, body: {} }
 
 /** A list that is answered in pages. */
 export const pagesOf =
-  (records: readonly unknown[], currency?: string): PosScript =>
-  ({ query }) => {
+  (records: readonly unknown[], currency?: string) =>
+  ({ query }: PosRequest): PosAnswer => {
     const from = Number(query.cursor)
     const next = from + Number(query.limit)
     return {
@@ -64,13 +65,13 @@ export const scriptedPos = (script: PosScript, session: VynSession = posSession,
   const clock = new ManualClock()
   const adapter = new VynApiAdapter(
     {
-      async http({ url, method, headers = {}, body }) {
+      async http({ url, method, headers = {}, body, timeout }) {
         const { origin, pathname, searchParams } = new URL(url)
         const path = pathname.replace(/^\/api(?=\/)/, '')
         const request = { method, path, query: Object.fromEntries(searchParams), headers, body }
         if (origin !== 'https://pos.test') throw new NoAnswerError('unreachable')
         sent.push(request)
-        const answer = await script(request)
+        const answer = await script(request, timeout)
         if (answer instanceof Error) throw answer
         return answerWith({ body: { ok: true, data: answer.data }, ...answer })
       },

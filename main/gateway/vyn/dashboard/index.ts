@@ -1,12 +1,18 @@
 import { compact } from '../../../../shared/checks.ts'
 import type { DashboardFilters } from '../../../../shared/dashboard.ts'
+import type { Asks, Gives } from '../../../../shared/requests/index.ts'
 import { VynCapabilityError } from '../../errors.ts'
-import { type EndpointHandler, type Endpoints, reads } from '../endpoints.ts'
+import { type Endpoints, reads } from '../endpoints.ts'
 import { text } from '../readers.ts'
 import { companyName, location } from '../scope.ts'
+import type { VynTransport } from '../transport.ts'
 import { vynDashboardSnapshot } from './snapshot.ts'
 
-export const dashboard: EndpointHandler<'dashboard'> = async (vyn, values) => {
+export const dashboard = async (
+  vyn: VynTransport,
+  values: Asks<'dashboard'>,
+  timeout?: number,
+): Promise<Gives<'dashboard'>> => {
   const { session } = vyn
   const company = companyName(session, values.company)
   if (text(values.customer) !== '')
@@ -15,6 +21,7 @@ export const dashboard: EndpointHandler<'dashboard'> = async (vyn, values) => {
   const { preset, from, to, shift_id } = values
   const data = await vyn.send('GET', '/dashboard', {
     params: { from, to, desktop_summary_version: 1, location_id: place?.id, shift_id },
+    timeout,
   })
   const filters: DashboardFilters = compact({
     preset,

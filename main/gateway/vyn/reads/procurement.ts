@@ -4,8 +4,6 @@ import { type Fields, fields } from '../../../../shared/checks.ts'
 import { amountsEqual } from '../../../../shared/dashboard-arithmetic.ts'
 import type { LineItem, RecordDetail } from '../../../../shared/records.ts'
 import type { Asks } from '../../../../shared/requests/index.ts'
-import { PermissionDeniedError } from '../../../identity/index.ts'
-import { VynRequestError } from '../../errors.ts'
 import { dashboard } from '../dashboard/index.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { amount, datePart, firstText, items, numeric, text, variationName } from '../readers.ts'
@@ -86,14 +84,17 @@ export const procurementDetail = ({ id, record, currency }: Source, domain: 'pur
   }
 }
 
-/** A purchase doesn't say how much of it was paid. The dashboard has the sums, where it can be read. */
+const DASHBOARD_PATIENCE_MS = 5_000
+
+/** A purchase doesn't say how much of it was paid. The dashboard has the sums, where it can be read soon. */
 const settledPurchases = async (vyn: VynTransport, filters: Asks<'purchase_invoice_summary'>) => {
   try {
-    const { availability, purchases } = await dashboard(vyn, { ...filters, customer: undefined, shift_id: undefined })
+    const asked = { ...filters, customer: undefined, shift_id: undefined }
+    const { availability, purchases } = await dashboard(vyn, asked, DASHBOARD_PATIENCE_MS)
     return availability?.purchases === 'measured' ? purchases : undefined
-  } catch (failure) {
-    if (failure instanceof PermissionDeniedError || failure instanceof VynRequestError) return undefined
-    throw failure
+  } catch {
+    // The totals do without. That the session has ended shows in the list too.
+    return undefined
   }
 }
 

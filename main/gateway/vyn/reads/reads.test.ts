@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
+import { NoAnswerError } from '../../../core/index.ts'
 import { byPath, type PosAnswer, pagesOf, scriptedPos } from '../scripted-pos.ts'
 
 const paging = { page: 1, page_size: 25 }
@@ -263,6 +264,7 @@ describe('the sums of purchases', () => {
     ['follow the list where the dashboard counts others', settled('20.00', '20.00', '0.00'), { paid: 10, due: 5 }],
     ['need no right to the dashboard', { status: 403, body: {} }, { paid: 10, due: 5 }],
     ['do without a dashboard that fails', { status: 500, body: {} }, { paid: 10, due: 5 }],
+    ['do without a dashboard that lets nobody in', { status: 401, body: {} }, { paid: 10, due: 5 }],
   ])('%s', async (_, dashboard, sums) => {
     const { ask, sent } = scriptedPos(request =>
       request.path === '/dashboard' ? dashboard : pagesOf(purchases)(request),
@@ -278,6 +280,19 @@ describe('the sums of purchases', () => {
     await ask('purchase_invoice_summary', values)
     const asked = sent.filter(({ path }) => path === '/dashboard').map(({ query }) => query)
     expect(asked).toMatchObject([{ from: values.from, to: values.to }, { location_id: '1' }])
+  })
+
+  it('don’t wait for a slow dashboard', async () => {
+    const { ask } = scriptedPos((request, timeout) => {
+      if (request.path !== '/dashboard') return pagesOf(purchases)(request)
+      return timeout < 10_000 ? new NoAnswerError('timeout') : settled('114.00', '113.00', '1.00')
+    })
+    expect(await ask('purchase_invoice_summary', {})).toMatchObject({ paid: 109, due: 5 })
+  })
+
+  it('end with the session', async () => {
+    const { ask } = scriptedPos(() => ({ status: 401, body: {} }))
+    await expect(ask('purchase_invoice_summary', {})).rejects.toMatchObject({ name: 'SessionExpiredError' })
   })
 })
 
