@@ -15,13 +15,20 @@ const day = { month: 'short', day: 'numeric' } as const
 const date = { year: 'numeric', ...day } as const
 const clock = { hour: 'numeric', minute: '2-digit' } as const
 
+/** The user's own day and time, as if they were those of UTC: a format keeps the time zone that it was made in. */
+const ownClock = (moment: Moment): number => {
+  if (isIsoDate(moment)) return dateTimeMs(moment)
+  const time = timeOf(moment)
+  return time - new Date(time).getTimezoneOffset() * 60_000
+}
+
 /** Without a language it is the user's own. `missing` stands for a moment that is absent or can't be read. */
 const written = (options: Intl.DateTimeFormatOptions, language?: string) => {
   let form: Intl.DateTimeFormat | undefined
   return (moment: Moment, missing = ''): string => {
-    const time = timeOf(moment)
+    const time = ownClock(moment)
     if (Number.isNaN(time)) return missing
-    form ??= new Intl.DateTimeFormat(language, options)
+    form ??= new Intl.DateTimeFormat(language, { ...options, timeZone: 'UTC' })
     return form.format(time)
   }
 }
@@ -34,10 +41,13 @@ export const secondsLabel = written({ hour: '2-digit', minute: '2-digit', second
 export const dateLabel = written(date)
 /** "Feb 12, 2026, 9:05 AM" */
 export const dateAndTimeLabel = written({ ...date, ...clock })
-const exactTime = written({ ...date, month: 'long', ...clock, timeZoneName: 'short' })
 
 /** "February 12, 2026 at 9:05 AM GMT+1", for what can't be taken back. A text that is no date stays as it came. */
-export const readableDate = (value: string | null): string => exactTime(value, value || 'Not available')
+export const readableDate = (value: string | null): string => {
+  const time = timeOf(value)
+  if (Number.isNaN(time)) return value || 'Not available'
+  return new Date(time).toLocaleString(undefined, { ...date, month: 'long', ...clock, timeZoneName: 'short' })
+}
 
 const earlierDay = written(day)
 const earlierTime = written({ ...day, ...clock })
