@@ -3,6 +3,7 @@ import { cleanup, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useAppStore } from './app-store.ts'
 import { presetRange } from './filters.ts'
+import { usePassingTime } from './passing-time.ts'
 import { usePeriodOfToday } from './period-of-today.ts'
 
 const store = useAppStore.getState
@@ -30,7 +31,12 @@ it('moves a preset on when the day changes and when the window comes back, but n
   vi.advanceTimersByTime(60_000)
   expect(held()).toBe('this_month 2026-04-01 2026-04-01')
 
-  // Its timers stood still while the computer slept.
+  // Its timers stood still while the computer slept. Then the clock is set back.
+  for (const day of ['03', '02']) {
+    vi.setSystemTime(new Date(`2026-04-${day}T08:00`))
+    vi.advanceTimersByTime(1_000)
+    expect(held()).toBe(`this_month 2026-04-01 2026-04-${day}`)
+  }
   vi.setSystemTime(new Date(2026, 3, 3, 8))
   window.dispatchEvent(new Event('focus'))
   expect(held()).toBe('this_month 2026-04-01 2026-04-03')
@@ -42,4 +48,21 @@ it('moves a preset on when the day changes and when the window comes back, but n
 
   unmount()
   expect(vi.getTimerCount()).toBe(0)
+})
+
+it('looks each minute, but soon again while a woken computer has no network yet', () => {
+  const look = vi.fn<() => void>()
+  renderHook(() => usePassingTime(look))
+  const onLine = vi.spyOn(navigator, 'onLine', 'get')
+  for (const [isOnLine, after, looks] of [
+    [false, 60_000, 1],
+    [true, 5_000, 2],
+    [true, 59_000, 2],
+    [true, 1_000, 3],
+  ] as const) {
+    onLine.mockReturnValue(isOnLine)
+    vi.advanceTimersByTime(after)
+    expect(look).toHaveBeenCalledTimes(looks)
+  }
+  onLine.mockRestore()
 })
