@@ -1,5 +1,5 @@
 import type { Fields } from '../../../shared/checks.ts'
-import { systemClock, type VynList } from '../../core/index.ts'
+import type { Clock, VynList } from '../../core/index.ts'
 import { VynRequestError } from '../errors.ts'
 import { collect, type ListSource, ListTooLongError, type NativeList, nativePage, type Params } from './cursor-chain.ts'
 
@@ -29,7 +29,7 @@ export class RecordLists {
 
   constructor(
     private readonly vyn: ListSource,
-    private readonly clock = systemClock,
+    private readonly clock: Pick<Clock, 'now'>,
   ) {}
 
   /**

@@ -75,7 +75,7 @@ export class VynTransport {
   readonly apiUrl: string
   readonly http: Http
   readonly log: Log
-  readonly lists = new RecordLists(this)
+  readonly lists: RecordLists
 
   constructor(
     services: VynServices,
@@ -86,6 +86,7 @@ export class VynTransport {
     this.apiUrl = services.vynApiUrl()
     this.http = services.http
     this.log = services.log
+    this.lists = new RecordLists(this, services.clock)
   }
 
   /** The data of the answer's envelope. */

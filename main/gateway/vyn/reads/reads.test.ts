@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { NoAnswerError } from '../../../core/index.ts'
 import { byPath, type PosAnswer, pagesOf, scriptedPos } from '../scripted-pos.ts'
 
@@ -58,21 +58,16 @@ describe('lists', () => {
   })
 
   it('are kept for their later pages for half a minute', async () => {
-    vi.useFakeTimers({ toFake: ['Date'] })
-    try {
-      const { ask, sent } = scriptedPos(pagesOf([]))
-      for (const [page, after, requests] of [
-        [1, 0, 1],
-        [2, 29_000, 1],
-        [3, 2_000, 2],
-        [4, 29_000, 2],
-      ] as const) {
-        vi.setSystemTime(Date.now() + after)
-        await ask('list_records', { domain: 'sales', ...march, page })
-        expect(sent).toHaveLength(requests)
-      }
-    } finally {
-      vi.useRealTimers()
+    const { ask, clock, sent } = scriptedPos(pagesOf([]))
+    for (const [page, after, requests] of [
+      [1, 0, 1],
+      [2, 29_000, 1],
+      [3, 2_000, 2],
+      [4, 29_000, 2],
+    ] as const) {
+      await clock.pass(after)
+      await ask('list_records', { domain: 'sales', ...march, page })
+      expect(sent).toHaveLength(requests)
     }
   })
 
