@@ -66,3 +66,17 @@ it.each<[string, string[], string[], string[]]>([
   act(() => answer(['Lamp']))
   expect(picked).toEqual(taken)
 })
+
+it.each([
+  ['the first', 'Lamp'],
+  ['the one that was marked', 'Mug'],
+])('takes %s by Enter, although another has come in before it', (_name, marked) => {
+  picked = []
+  render(<Products />)
+  const field = screen.getByRole('combobox')
+  fireEvent.focus(field)
+  fireEvent.mouseMove(screen.getByRole('option', { name: marked }))
+  act(() => answer(['Kettle', 'Lamp', 'Mug']))
+  fireEvent.keyDown(field, { key: 'Enter' })
+  expect(picked).toEqual([marked])
+})

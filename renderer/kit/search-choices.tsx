@@ -79,9 +79,14 @@ export const SearchChoices = <Item,>({
   ref?: Ref<HTMLInputElement>
 }) => {
   const list = useId()
-  const [position, setPosition] = useState(0)
   const isBeginning = useRef(autoFocus)
-  const active = open ? Math.min(position, items.length - 1) : -1
+  const [marked, setMarked] = useState<string>()
+  const markedNow = items.findIndex(item => keyOf(item) === marked)
+  const active = open ? Math.max(markedNow, Math.min(0, items.length - 1)) : -1
+  const activeItem = items[active]
+  // It stays the marked one when others come in before it, also where it is only the first.
+  const kept = activeItem && keyOf(activeItem)
+  if (!waiting && kept !== marked) setMarked(kept)
   /** Enter was pressed for the text before its items were there, as a barcode scanner does. */
   const isAwaited = useRef(false)
 
@@ -99,17 +104,16 @@ export const SearchChoices = <Item,>({
       onClose()
     } else if (event.key === 'Enter') {
       event.preventDefault()
-      const item = items[active]
       if (waiting) isAwaited.current = open && text.trim() !== ''
-      else if (item !== undefined) pick(item)
+      else if (activeItem !== undefined) pick(activeItem)
     }
   }
   const moveTo = (next: number) => {
-    setPosition(next)
+    setMarked(items.map(keyOf)[next])
     document.getElementById(`${list}-${next}`)?.scrollIntoView({ block: 'nearest' })
   }
   const pick = (item: Item) => {
-    setPosition(0)
+    setMarked(undefined)
     onPick(item)
   }
 
@@ -157,7 +161,7 @@ export const SearchChoices = <Item,>({
         onClick={onOpen}
         onKeyDown={press}
         onChange={event => {
-          setPosition(0)
+          setMarked(undefined)
           isAwaited.current = false
           onText(event.target.value)
         }}
@@ -198,7 +202,7 @@ export const SearchChoices = <Item,>({
                 aria-selected={index === active}
                 tabIndex={-1}
                 className={classes(styles.row, index === active && styles.active)}
-                onMouseMove={() => index === active || setPosition(index)}
+                onMouseMove={() => index === active || setMarked(keyOf(item))}
                 onClick={() => pick(item)}
               >
                 {mark && <span className={styles.mark}>{mark}</span>}
