@@ -153,10 +153,14 @@ interface Choice<T extends string> {
   disabled?: boolean
 }
 
-/** What a select opens. */
+/**
+ * What a select opens. Other choices make another list: one whose chosen entry goes would choose the first value that the
+ * select ever had, and tell that as a change.
+ */
 export const ChoiceList = <T extends string>({ choices }: { choices: readonly Choice<T>[] }) => (
   <Select.Portal>
     <Select.Positioner
+      key={choices.map(({ value }) => value).join('\n')}
       align="start"
       sideOffset={4}
       collisionPadding={8}

@@ -172,6 +172,38 @@ it('says that another company has the customer of the route, and finds the custo
   expect(screen.queryByText(/doesn’t have this customer/)).toBeNull()
 })
 
+it('has the tax template, the location and the customer back after a wrong click on the company', async () => {
+  server.options = ({ company }) =>
+    company === 'North Wind'
+      ? options()
+      : options({
+          company,
+          warehouses: [],
+          taxTemplates: [{ name: 'S5', title: 'South 5%', isDefault: true }],
+          customers: [],
+        })
+  start({}, erpnextSession(), { warehouse: 'Main store' })
+  const user = userEvent.setup()
+  const choose = async (field: string, choice: string) => {
+    await user.click(await screen.findByRole('combobox', { name: field }))
+    await user.click(await screen.findByRole('option', { name: choice }))
+  }
+  const chosen = () =>
+    ['Tax template', 'Business location'].map(name => screen.getByRole('combobox', { name }).textContent)
+  await pick('Select customer', /Delmar/)
+  await choose('Tax template', 'Export')
+  await choose('Company', 'South Wind')
+  await screen.findByText(/^South Wind doesn’t have this customer/)
+  expect([...chosen(), control('Select customer').value]).toEqual(['South 5%', 'No location selected', ''])
+  await choose('Company', 'North Wind')
+  await screen.findByDisplayValue('Delmar Hotels')
+  expect(chosen()).toEqual(['Export', 'Main store'])
+  // Another location has its options read, and for that time there are no templates.
+  await choose('Business location', 'No location selected')
+  await waitFor(() => expect(client.isFetching()).toBe(0))
+  expect(chosen()).toEqual(['Export', 'No location selected'])
+})
+
 it('takes out lines that were priced in another currency, says so, and has them back with it', async () => {
   server.options = ({ company }) => options({ company, currency: company === 'North Wind' ? 'AED' : 'SAR' })
   start()

@@ -149,7 +149,8 @@ export const SalesInvoiceComposer = ({
     if (!isPlaceless && !resolveWarehouseScope(form.location, fresh.warehouses, backend)) throw new Error(LOST_LOCATION)
     return (await createInvoice(sentInvoice(form, false))).id
   }
-  const canSave = mayWrite && options !== undefined && !locationLost && blocked === '' && !saving.running
+  const isReady = options !== undefined && !locationLost && form.awaitedCustomer === '' && blocked === ''
+  const canSave = mayWrite && isReady && !saving.running
   const save = () => {
     if (!canSave) return
     saving.save(async mayGoOn => {
@@ -291,7 +292,7 @@ export const SalesInvoiceComposer = ({
           waiting={!isCurrent || request.customerQuery !== customerQuery}
           namesOnly={isPlain && isNew}
           onSearch={setCustomerSearch}
-          onChange={customer => setForm(now => ({ ...now, customer }))}
+          onChange={customer => setForm(now => ({ ...now, customer, awaitedCustomer: '' }))}
         />
         <LinesCard
           lines={form.lines}

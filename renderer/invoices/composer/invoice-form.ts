@@ -53,12 +53,14 @@ export interface InvoiceForm {
   linesAside?: EnteredAside<InvoiceDraftLine[]>
   /** Lines were put aside and none has come in their place, and nobody has taken note of it. */
   linesDropped?: boolean
-  /** The id of the customer to choose as soon as the options have it; empty for none. */
+  /** The id of the customer to choose, or to keep, as soon as the options have it; empty for none. */
   awaitedCustomer: string
   /** The awaited one, whom this company doesn't have: another company may. */
   missedCustomer?: string
   /** The company whose usual tax template was filled in. Null: none is to be. */
   taxDefaultOf: string | null
+  /** What was set for the companies that were chosen before, by their names: it means nothing to another one. */
+  settingsAside?: ReadonlyMap<string, Pick<InvoiceForm, 'location' | 'taxTemplate' | 'taxDefaultOf'>>
 }
 
 /** The session's locations of one company. */
@@ -133,19 +135,26 @@ const exchangeLines = (form: InvoiceForm, company: string, companies: RendererSe
   return { ...form, lines, linesAside: aside, linesDropped }
 }
 
-/** The next options fill in the other company's usual tax template. */
+/**
+ * The next options fill in the other company's usual tax template, and tell whether it has the customer. One that was
+ * chosen before has its own settings back.
+ */
 export const withCompany = (
   form: InvoiceForm,
   company: string,
   companies: RendererSession['companies'],
-): InvoiceForm => ({
-  ...withLocation(exchangeLines(form, company, companies), ''),
-  company,
-  taxTemplate: '',
-  taxDefaultOf: '',
-  awaitedCustomer: (form.customer === null && form.missedCustomer) || form.awaitedCustomer,
-  missedCustomer: undefined,
-})
+): InvoiceForm => {
+  const { location, taxTemplate, taxDefaultOf, settingsAside } = form
+  const settings = settingsAside?.get(company) ?? { location: '', taxTemplate: '', taxDefaultOf: '' }
+  return {
+    ...withLocation(exchangeLines(form, company, companies), settings.location),
+    ...settings,
+    company,
+    settingsAside: new Map(settingsAside).set(form.company, { location, taxTemplate, taxDefaultOf }),
+    awaitedCustomer: form.customer?.name || form.missedCustomer || form.awaitedCustomer,
+    missedCustomer: undefined,
+  }
+}
 
 /**
  * The due date is never the earlier one. What was chosen comes back as soon as it may: on the way from January to last
@@ -190,10 +199,12 @@ export const blockedReason = (form: InvoiceForm): string => {
 export const cleared = (form: InvoiceForm, options: SalesInvoiceOptions | undefined): InvoiceForm => ({
   ...form,
   customer: null,
+  awaitedCustomer: '',
   missedCustomer: undefined,
   lines: [],
   linesAside: [],
   linesDropped: false,
+  settingsAside: undefined,
   reference: '',
   remarks: '',
   discountPercentage: 0,
@@ -221,7 +232,7 @@ export const withOptions = (
   }
   if (next.awaitedCustomer !== '') {
     const found = options.customers.find(({ name }) => name === form.awaitedCustomer)
-    const customer = found ?? next.customer
+    const customer = found ?? (next.customer?.name === form.awaitedCustomer ? null : next.customer)
     const missedCustomer = customer ? undefined : form.awaitedCustomer
     if (found || isSought) next = { ...next, awaitedCustomer: '', customer, missedCustomer }
   }
