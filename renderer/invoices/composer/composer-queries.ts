@@ -73,10 +73,14 @@ export const useInvoiceDraft = (id: string | undefined) => {
   return { draft, error, since, settled, isFetching, refetch }
 }
 
-/** A draft that was begun in the workspace may have its customer's currency. Only its record tells. */
+/**
+ * A draft that was begun in the workspace may have its customer's currency. Only its record tells, which may be on its way
+ * or fail.
+ */
 export const useDraftCurrency = (id: string | undefined) => {
   const record = useQuery({ ...recordDetailQuery({ domain: 'sales', id: id ?? '' }), enabled: id !== undefined })
-  return { currency: record.data?.currency, isAwaited: record.isLoading }
+  const isUnknown = id !== undefined && record.data === undefined
+  return { currency: record.data?.currency, isUnknown, isAwaited: record.isLoading }
 }
 
 export const createInvoice = (payload: InvoicePayload) => writeBusiness('create_sales_invoice', { payload, submit: 0 })

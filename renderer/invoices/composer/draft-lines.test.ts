@@ -35,7 +35,7 @@ const facts = (lines: InvoiceDraftLine[]) => lines.map(({ quantity, uom, rate })
 it('counts a product up on its line in the usual unit only', () => {
   let lines = addItem(addItem([], tray, '7'), tray, '7')
   expect(facts(lines)).toEqual([[2, 'Nos', 18.2]])
-  lines = addItem(changeUnit(lines, lines[0]?.key ?? '', 'Box'), tray, '')
+  lines = addItem(changeUnit(lines, lines[0]?.key ?? '', 'Box', false), tray, '')
   expect(facts(lines)).toEqual([
     [2, 'Box', 182],
     [1, 'Nos', 18.2],
@@ -46,7 +46,7 @@ it('counts a product up on its line in the usual unit only', () => {
   const unpriced = addItem([], { ...tray, units: [{ uom: 'Nos', conversionFactor: 1 }] }, '')
   expect(facts(unpriced)).toEqual([[1, 'Nos', Number.NaN]])
   expect(blockedLines(unpriced)).toBe('Correct the marked number to continue.')
-  expect(facts(changeUnit([line({ rate: 5 })], 'a', 'Pallet'))).toEqual([[1, 'Pallet', 5]])
+  expect(facts(changeUnit([line({ rate: 5 })], 'a', 'Pallet', false))).toEqual([[1, 'Pallet', 5]])
 })
 
 it.each([

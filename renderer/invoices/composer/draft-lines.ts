@@ -56,11 +56,13 @@ export const updateLine = (
   change: Partial<Pick<InvoiceDraftLine, 'quantity' | 'rate' | 'discountPercentage'>>,
 ): InvoiceDraftLine[] => lines.map(line => (line.key === key ? { ...line, ...change } : line))
 
-/** The price follows the unit where the product has one for it. */
-export const changeUnit = (lines: Lines, key: string, uom: string): InvoiceDraftLine[] =>
-  lines.map(line =>
-    line.key === key ? { ...line, uom, rate: line.units.find(unit => unit.uom === uom)?.rate ?? line.rate } : line,
-  )
+/** The price follows the unit where the product has one for it. In another currency than its prices it is to be entered. */
+export const changeUnit = (lines: Lines, key: string, uom: string, isForeign: boolean): InvoiceDraftLine[] =>
+  lines.map(line => {
+    if (line.key !== key) return line
+    const rate = isForeign ? Number.NaN : line.units.find(unit => unit.uom === uom)?.rate
+    return { ...line, uom, rate: rate ?? line.rate }
+  })
 
 export const removeLine = (lines: Lines, key: string): InvoiceDraftLine[] => lines.filter(line => line.key !== key)
 

@@ -225,20 +225,34 @@ it('takes out lines that were priced in another currency, says so, and has them 
   expect(screen.queryByText(/uses another currency/)).toBeNull()
 })
 
-it('writes a draft of another currency in that one, and takes over no price of the company’s', async () => {
-  let tell: (detail: Answer) => void = () => {}
-  server.detail = () => new Promise(resolve => (tell = resolve))
+it.each<[string, () => Answer | Promise<Answer>, string]>([
+  ['of another currency in that one', () => ({ currency: 'USD' }), 'USD '],
+  ['without a currency whose record can’t be read', () => Promise.reject(new Error('No record')), ''],
+])('writes a draft %s, and takes over no price of the company’s', async (_, detail, currency) => {
+  let tell = () => {}
+  server.detail = () => new Promise(resolve => (tell = () => resolve(detail())))
   server.options = () => options({ items: [desk, { ...desk, itemCode: 'LAMP', itemName: 'Oak lamp' }] })
+  const units = [...desk.units, { uom: 'Box', conversionFactor: 10, rate: 4895 }]
+  server.draft = () => draft({ items: [{ ...draft().items[0], units }] })
   start({ invoiceId: 'SINV/7' })
   fireEvent.focus(await screen.findByRole('combobox', { name: 'Add a product' }))
   await screen.findByText('Searching…')
-  tell({ currency: 'USD' })
-  await waitFor(() => expect(estimate()).toContain('Estimated totalUSD 800.00'))
+  tell()
   await pick('Add a product', /^Oak lamp.*—$/)
+  expect(estimate()).toContain('Estimated total—')
   await mayNotSave('Save changes')
   type('Oak lamp price', '133')
   await maySave('Save changes')
-  expect(estimate()).toContain('Estimated totalUSD 933.00')
+  expect(estimate()).toContain(`Estimated total${currency}933.00`)
+
+  const user = userEvent.setup()
+  await user.click(screen.getByRole('combobox', { name: 'Oak desk unit' }))
+  await user.click(await screen.findByRole('option', { name: 'Box' }))
+  expect(control('Oak desk price').value).toBe('')
+  await mayNotSave('Save changes')
+  type('Oak desk price', '1300')
+  await maySave('Save changes')
+  expect(estimate()).toContain(`Estimated total${currency}2,733.00`)
 })
 
 it('keeps what was typed when the session is renewed, the network is lost and a save is refused', async () => {

@@ -201,8 +201,10 @@ export const SalesInvoiceComposer = ({
     return <ErrorState message={asked.error.message} retry={() => void asked.refetch()} />
   }
 
-  const currency = resolveCurrency(own.currency, options?.currency, session?.currency)
-  const isForeign = currency !== resolveCurrency(options?.currency, currency)
+  const currency = own.isUnknown ? '' : resolveCurrency(own.currency, options?.currency, session?.currency)
+  // A draft's company stays: its currency is known while another location's options are read.
+  const isForeign =
+    own.isUnknown || resolveCurrency(own.currency, held?.currency) !== resolveCurrency(held?.currency, own.currency)
   // None is offered at a price that may be in another currency.
   const products = (!own.isAwaited && options?.items) || []
   const saveLabel = isNew ? 'Save to drafts' : 'Save changes'
@@ -298,6 +300,7 @@ export const SalesInvoiceComposer = ({
           lines={form.lines}
           products={isForeign ? products.map(withoutPrices) : products}
           currency={currency}
+          isForeign={isForeign}
           hasDiscounts={!isPlain}
           search={productSearch}
           waiting={!isCurrent || request.itemQuery !== itemQuery || own.isAwaited}

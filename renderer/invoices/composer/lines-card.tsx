@@ -80,6 +80,7 @@ export const LinesCard = ({
   lines,
   products,
   currency,
+  isForeign,
   hasDiscounts,
   search,
   waiting,
@@ -90,6 +91,8 @@ export const LinesCard = ({
   lines: readonly InvoiceDraftLine[]
   products: readonly ProductOption[]
   currency: string
+  /** The products' prices are in another currency, or may be. */
+  isForeign: boolean
   hasDiscounts: boolean
   search: string
   /** The products still belong to an earlier search. */
@@ -171,6 +174,7 @@ export const LinesCard = ({
           line={line}
           position={index + 1}
           currency={currency}
+          isForeign={isForeign}
           hasDiscounts={hasDiscounts}
           onChange={onChange}
         />
@@ -185,12 +189,14 @@ const Line = memo(
     line,
     position,
     currency,
+    isForeign,
     hasDiscounts,
     onChange,
   }: {
     line: InvoiceDraftLine
     position: number
     currency: string
+    isForeign: boolean
     hasDiscounts: boolean
     onChange: ChangeLines
   }) => {
@@ -220,7 +226,7 @@ const Line = memo(
             quietLabel
             value={uom}
             choices={(units.includes(uom) ? units : [uom, ...units]).map(unit => ({ value: unit, label: unit }))}
-            onChange={unit => onChange(lines => changeUnit(lines, key, unit))}
+            onChange={unit => onChange(lines => changeUnit(lines, key, unit, isForeign))}
           />
         </span>
         <span role="cell" className={styles.price}>
