@@ -44,11 +44,12 @@ export const SearchChoices = <Item,>({
   autoFocus = false,
   end,
   open,
-  items,
+  items: found,
   keyOf,
   row,
   emptyText,
   waiting = false,
+  stale = false,
   onText,
   onOpen,
   onClose,
@@ -71,6 +72,8 @@ export const SearchChoices = <Item,>({
   emptyText: string
   /** The items still belong to an earlier text. Enter picks none of them, but the only one that is found for this text. */
   waiting?: boolean
+  /** The items are being read again and may have changed. What is picked of them is taken as it is then. */
+  stale?: boolean
   onText: (text: string) => void
   /** The field was entered, or asked for its list. */
   onOpen: () => void
@@ -80,6 +83,9 @@ export const SearchChoices = <Item,>({
 }) => {
   const list = useId()
   const isBeginning = useRef(autoFocus)
+  /** To be taken once the items were read: one that was picked, or '' for the only match, as a barcode scanner means it. */
+  const [awaited, setAwaited] = useState<string>()
+  const items = awaited ? [] : found
   const [marked, setMarked] = useState<string>()
   const markedNow = items.findIndex(item => keyOf(item) === marked)
   const active = open ? Math.max(markedNow, Math.min(0, items.length - 1)) : -1
@@ -87,8 +93,6 @@ export const SearchChoices = <Item,>({
   // It stays the marked one when others come in before it, also where it is only the first.
   const kept = activeItem && keyOf(activeItem)
   if (!waiting && kept !== marked) setMarked(kept)
-  /** Enter was pressed for the text before its items were there, as a barcode scanner does. */
-  const isAwaited = useRef(false)
 
   const press = (event: KeyboardEvent) => {
     // While a word is being composed, the keys belong to the input method.
@@ -104,7 +108,7 @@ export const SearchChoices = <Item,>({
       onClose()
     } else if (event.key === 'Enter') {
       event.preventDefault()
-      if (waiting) isAwaited.current = open && text.trim() !== ''
+      if (waiting) setAwaited(open && text.trim() !== '' ? '' : undefined)
       else if (activeItem !== undefined) pick(activeItem)
     }
   }
@@ -113,18 +117,20 @@ export const SearchChoices = <Item,>({
     document.getElementById(`${list}-${next}`)?.scrollIntoView({ block: 'nearest' })
   }
   const pick = (item: Item) => {
+    if (stale) return setAwaited(keyOf(item))
     setMarked(undefined)
     onPick(item)
   }
 
   const takeAwaited = useEffectEvent(() => {
-    const [item, ...others] = items
-    if (isAwaited.current && open && item !== undefined && others.length === 0) pick(item)
-    isAwaited.current = false
+    const [item, ...others] = found.filter(one => awaited === '' || keyOf(one) === awaited)
+    if (open && item !== undefined && others.length === 0) pick(item)
+    setAwaited(undefined)
   })
+  const isRead = !waiting && !stale
   useEffect(() => {
-    if (!waiting) takeAwaited()
-  }, [waiting])
+    if (isRead) takeAwaited()
+  }, [isRead])
 
   const anchor = `--anchor${list.replace(/\W/g, '')}`
   const place = { positionAnchor: anchor } as CSSProperties
@@ -162,13 +168,13 @@ export const SearchChoices = <Item,>({
         onKeyDown={press}
         onChange={event => {
           setMarked(undefined)
-          isAwaited.current = false
+          setAwaited(undefined)
           onText(event.target.value)
         }}
       />
       {open && items.length === 0 && (
         <p ref={float} role="status" className={classes(styles.layer, styles.empty)} style={place}>
-          {waiting ? (
+          {waiting || awaited ? (
             <>
               <Spinner /> Searching…
             </>
@@ -183,7 +189,7 @@ export const SearchChoices = <Item,>({
           id={list}
           role="listbox"
           aria-label={label}
-          aria-busy={waiting || undefined}
+          aria-busy={!isRead || undefined}
           tabIndex={-1}
           className={styles.layer}
           style={place}

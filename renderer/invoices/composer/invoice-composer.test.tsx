@@ -35,6 +35,7 @@ const desk = {
   availableQty: 3,
   units: [{ uom: 'Nos', conversionFactor: 1, rate: 489.5 }],
 }
+const dearer = { ...desk, units: [{ uom: 'Nos', conversionFactor: 1, rate: 500 }] }
 const options = (changes: Answer = {}) => ({
   company: 'North Wind',
   currency: 'AED',
@@ -632,6 +633,37 @@ it('adds by Enter only what was found for the text in the field', async () => {
   expect(screen.getByText('No products added yet')).toBeDefined()
   await act(async () => answer(options({ items: [lamp] })))
   expect(await screen.findByLabelText('Lamp quantity')).toBeDefined()
+})
+
+it.each<[string, string, () => Answer, string]>([
+  ['scans a product', 'scan', () => options({ items: [dearer] }), '500'],
+  ['picks one of an open list', 'pick', () => options({ items: [dearer] }), '500'],
+  // Nothing can be saved until they were read.
+  ['scans a product when the prices can’t be read', 'scan', missing, '489.5'],
+])('takes the new price for who %s while it is read again', async (_, how, prices, taken) => {
+  start()
+  const field = await screen.findByRole('combobox', { name: 'Add a product' })
+  const search = (text: string) => fireEvent.change(field, { target: { value: text } })
+  search('oak')
+  await waitFor(() => expect(asked('sales_invoice_options').at(-1)).toHaveProperty('item_query'))
+  await waitFor(() => expect(screen.getByRole('listbox').ariaBusy).toBeNull())
+  if (how === 'scan') search('')
+
+  let answer = () => {}
+  const late = new Promise<void>(resolve => (answer = resolve)).then(prices)
+  server.options = () => late as unknown as Answer
+  act(() => void client.invalidateQueries({ queryKey: ['sales-invoice-options'] }))
+  await waitFor(() => expect(screen.getByRole('listbox').ariaBusy).toBe('true'))
+  if (how === 'scan') {
+    search('oak')
+    fireEvent.keyDown(field, { key: 'Enter' })
+  } else {
+    fireEvent.click(screen.getByRole('option'))
+    await screen.findByText('Searching…')
+  }
+  expect(screen.getByText('No products added yet')).toBeDefined()
+  await act(async () => answer())
+  await waitFor(() => expect(control('Oak desk price').value).toBe(taken))
 })
 
 it('leads the keys into the products that "Show products" opens', async () => {

@@ -105,7 +105,12 @@ export const SalesInvoiceComposer = ({
   const [held, setHeld] = useState<SalesInvoiceOptions>()
   const answer = isAnswerTo(asked.data, form) ? asked.data : undefined
   if (answer && answer !== held) setHeld(answer)
-  const isCurrent = answer !== undefined && !asked.isPlaceholderData
+  // What the cache has kept of an earlier search isn't offered until it was read again: prices may have changed.
+  const isReadAgain = asked.isStale && asked.isFetching
+  const [offered, setOffered] = useState<SalesInvoiceOptions>()
+  const isCurrent = answer !== undefined && !asked.isPlaceholderData && (!isReadAgain || answer === offered)
+  if (isCurrent && answer !== offered) setOffered(answer)
+  const choices = isAnswerTo(offered, form) ? offered : undefined
   const options = answer ?? (isAnswerTo(held, form) ? held : undefined)
   if (answer && (isNew || loaded)) {
     const next = withOptions(form, answer, backend, isCurrent && request.customerQuery === customerQuery)
@@ -206,7 +211,7 @@ export const SalesInvoiceComposer = ({
   const isForeign =
     own.isUnknown || resolveCurrency(own.currency, held?.currency) !== resolveCurrency(held?.currency, own.currency)
   // None is offered at a price that may be in another currency.
-  const products = (!own.isAwaited && options?.items) || []
+  const products = (!own.isAwaited && choices?.items) || []
   const saveLabel = isNew ? 'Save to drafts' : 'Save changes'
   return (
     <>
@@ -289,9 +294,10 @@ export const SalesInvoiceComposer = ({
         <CustomerCard
           customer={form.customer}
           fixed={!isNew}
-          customers={options?.customers ?? []}
+          customers={choices?.customers ?? []}
           search={customerSearch}
           waiting={!isCurrent || request.customerQuery !== customerQuery}
+          stale={isCurrent && isReadAgain}
           namesOnly={isPlain && isNew}
           onSearch={setCustomerSearch}
           onChange={customer => setForm(now => ({ ...now, customer, awaitedCustomer: '' }))}
@@ -304,6 +310,7 @@ export const SalesInvoiceComposer = ({
           hasDiscounts={!isPlain}
           search={productSearch}
           waiting={!isCurrent || request.itemQuery !== itemQuery || own.isAwaited}
+          stale={isCurrent && isReadAgain}
           onSearch={setProductSearch}
           onAdd={product => {
             setForm(now => ({ ...now, lines: addItem(now.lines, product, now.location) }))

@@ -84,6 +84,7 @@ export const LinesCard = ({
   hasDiscounts,
   search,
   waiting,
+  stale,
   onSearch,
   onAdd,
   onChange,
@@ -97,6 +98,8 @@ export const LinesCard = ({
   search: string
   /** The products still belong to an earlier search. */
   waiting: boolean
+  /** They are being read again. */
+  stale: boolean
   onSearch: (text: string) => void
   onAdd: (product: ProductOption) => void
   onChange: ChangeLines
@@ -151,6 +154,7 @@ export const LinesCard = ({
             })}
             emptyText="No matching products found."
             waiting={waiting}
+            stale={stale}
             onText={text => {
               setOpen(true)
               onSearch(text)
