@@ -139,7 +139,9 @@ export const useRecordActions = ({ domain, id, contactKind, onClose }: RecordDet
       }
       if (!actions.isShown() || pathname() !== place) return
       const { documents } = desktopBridge()
-      const input = { doctype: output.doctype, name: id, ...pdfSelection }
+      // Without a preview that was looked at, it's of the invoice as it is now.
+      const refresh = pdfSelection.previewId === undefined && { refresh: true }
+      const input = { doctype: output.doctype, name: id, ...pdfSelection, ...refresh }
       await (name === 'print' ? documents.print(input) : documents.savePdf(input))
     })
   }

@@ -88,7 +88,8 @@ it('shows a cached invoice at once, but offers and makes its PDF only on what it
   fireEvent.click(save)
   fireEvent.click(save)
   await waitFor(() => expect(documents.savePdf).toHaveBeenCalledOnce())
-  expect(documents.savePdf).toHaveBeenCalledWith({ doctype: 'Sales Invoice', name: 'A/1' })
+  // It may have been paid since its last paper.
+  expect(documents.savePdf).toHaveBeenCalledWith({ doctype: 'Sales Invoice', name: 'A/1', refresh: true })
   fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' })
   expect(onClose).not.toHaveBeenCalled()
   await saving.open()

@@ -28,7 +28,8 @@ export const useInvoiceDownload = ({ domain, doctype }: InvoiceKind) => {
         throw new Error(`Print permission is no longer available for this ${doctype}.`)
       }
       if (!isShown() || pathname() !== place) return
-      await desktopBridge().documents.savePdf({ doctype, name: id })
+      // It may have been paid since its last PDF.
+      await desktopBridge().documents.savePdf({ doctype, name: id, refresh: true })
     })
   return { running: running ? asked : null, failure, download }
 }

@@ -131,7 +131,7 @@ it('calls an invoice by its own number, and asks for it by its id', async () => 
   await screen.findByText(/^SINV-1538 is a draft/)
   recordDetail = () => ({ ...printed, actions: { canPrint: true } })
   fireEvent.click(screen.getByRole('button', { name: 'Download SINV-1538' }))
-  await waitFor(() => expect(savePdf).toHaveBeenCalledWith({ doctype: 'Sales Invoice', name: '24418' }))
+  await waitFor(() => expect(savePdf).toHaveBeenCalledWith({ doctype: 'Sales Invoice', name: '24418', refresh: true }))
   fireEvent.click(screen.getByText('#SINV-1538'))
   expect(pathname()).toBe('/sales/24418')
   expect(document.body.textContent).not.toContain('24418')
@@ -169,7 +169,7 @@ it('makes one PDF at a time, and none for a page that was left', async () => {
   expect(pathname()).toBe('/sales/invoices')
   await act(async () => answer(printable))
   await waitFor(() => expect(document.activeElement).toBe(download))
-  expect(savePdf.mock.calls).toEqual([[{ doctype: 'Sales Invoice', name: 'A/1' }]])
+  expect(savePdf.mock.calls).toEqual([[{ doctype: 'Sales Invoice', name: 'A/1', refresh: true }]])
 
   fireEvent.click(download)
   unmount()
