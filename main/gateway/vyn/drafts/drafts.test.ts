@@ -110,7 +110,8 @@ describe('products', () => {
   it.each<[string, object, unknown, object]>([
     ['a text', { sellingPrice: 3 }, '2.50', { purchase: '2.50', selling: '3' }],
     ['a number', { sellingPrice: '' }, 2.5, { purchase: '2.5', selling: '0' }],
-    ['missing', { sellingPrice: 3 }, undefined, { purchase: '', selling: '3' }],
+    ['not told', { sellingPrice: 3 }, undefined, { selling: '3' }],
+    ['not told, and emptied', { sellingPrice: 3, buyingPrice: '' }, undefined, { selling: '3' }],
   ])('keep the untouched price when it is %s', async (_name, payload, purchase_price, expected) => {
     const record = { ...stored, variations: [{ purchase_price, selling_price: '9' }] }
     const pos = scriptedPos(saving({ ...answers, '/products/7': { record } }))
@@ -123,6 +124,29 @@ describe('products', () => {
       purchase_price_including_tax: purchase,
       selling_price_including_tax: selling,
     })
+  })
+
+  it.each<[string, object, object | string]>([
+    ['a new purchase price', { buyingPrice: 3 }, 'its variations have different prices'],
+    ['a new selling price', { itemName: 'Lantern', sellingPrice: 12 }, 'its variations have different prices'],
+    ['another name', { itemName: 'Lantern' }, { name: 'Lantern' }],
+    ['a price that was typed again', { itemName: 'Lantern', sellingPrice: 9 }, { name: 'Lantern' }],
+  ])('keep the different prices of their variations: %s', async (_name, payload, expected) => {
+    const variations = ['9.00', '14.00'].map(selling_price => ({ purchase_price: '2.50', selling_price }))
+    const pos = scriptedPos(saving({ ...answers, '/products/7': { record: { ...stored, variations } } }))
+    const saved = pos.ask('save_product', { name: '7', payload })
+    if (typeof expected === 'string') await expect(saved).rejects.toThrow(expected)
+    else await saved
+    expect(writesOf(pos).map(({ body }) => body)).toEqual(
+      typeof expected === 'string' ? [] : [{ base_version: version, ...expected }],
+    )
+  })
+
+  it('have one new price for variations that cost the same', async () => {
+    const variations = ['9.00', 9].map(selling_price => ({ selling_price }))
+    const pos = scriptedPos(saving({ ...answers, '/products/7': { record: { ...stored, variations } } }))
+    await pos.ask('save_product', { name: '7', payload: { sellingPrice: 12 } })
+    expect(writesOf(pos)[0]?.body).toEqual({ base_version: version, selling_price_including_tax: '12' })
   })
 
   it('send only what was changed', async () => {

@@ -91,7 +91,7 @@ const stockOf = (variations: Fields[], session: VynSession) => {
 }
 
 /** A product has the prices of its first variation. One that is missing is unknown, not 0. */
-const priceOf = (price: unknown): number | '' => (price === undefined ? '' : numeric(price))
+export const priceOf = (price: unknown): number | '' => (price === undefined ? '' : numeric(price))
 
 export const productForm: EndpointHandler<'product_form'> = async (vyn, { name }) => {
   const id = positiveId(name, 'the product editor')

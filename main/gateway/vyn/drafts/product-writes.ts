@@ -7,6 +7,7 @@ import { productDetail } from '../reads/products.ts'
 import { sourceOf } from '../reads/source.ts'
 import { companyName } from '../scope.ts'
 import type { VynSession } from '../transport.ts'
+import { priceOf } from './product-form.ts'
 
 /** What a new product or a change may carry. */
 type ProductPayload = Partial<NewProductPayload & ChangedProductPayload>
@@ -65,13 +66,27 @@ const newProduct = ({ vyn }: VynSession, payload: NewProductPayload, options: Fi
   }
 }
 
-/** The service takes both prices or none, so the untouched one goes back as it came. */
+/**
+ * The service takes both prices or none, and for all variations. So the untouched one goes back as it came; one that it
+ * doesn't tell is left out.
+ */
 const changedPrices = ({ buyingPrice, sellingPrice }: ChangedProductPayload, stored: Fields): Fields => {
-  if (buyingPrice === undefined && sellingPrice === undefined) return {}
+  const variations = items(stored.variations).map(fields)
+  const { purchase_price, selling_price } = variations[0] ?? {}
+  // Typed again as the editor showed it, a price is no change.
+  const isChanged = (price: unknown, known: unknown) => price !== undefined && price !== priceOf(known)
+  if (!isChanged(buyingPrice, purchase_price) && !isChanged(sellingPrice, selling_price)) return {}
+  const isAsTheFirst = (one: Fields) =>
+    priceOf(one.purchase_price) === priceOf(purchase_price) && priceOf(one.selling_price) === priceOf(selling_price)
+  if (!variations.every(isAsTheFirst))
+    throw new VynCapabilityError(
+      'new prices for this product',
+      'its variations have different prices, and all of them would get the same',
+    )
   const decimal = (value: unknown) => mobileDecimal(numeric(value), 'product updates')
-  const { purchase_price, selling_price } = fields(items(stored.variations)[0])
-  const price = (changed: unknown, known: unknown) => {
-    if (changed !== undefined) return decimal(changed)
+  const price = (entered: unknown, known: unknown) => {
+    if (isChanged(entered, known)) return decimal(entered)
+    if (known === undefined) return undefined
     return typeof known === 'number' ? decimal(known) : text(known)
   }
   return {
