@@ -421,25 +421,28 @@ it('keeps a number that can’t be read, with what is wrong, while other parts o
   await screen.findByText('Not a number.')
 })
 
-it('empties the prices when the company has another currency, and says so', async () => {
-  answers.product_options = () =>
-    options({
-      createFields: [...createFields, 'sellingPrice'],
-      companies: [
-        { name: 'North Wind', currency: 'AED' },
-        { name: 'South Wind', currency: 'OMR' },
-      ],
-    })
+it('is for the business in the header, and asks for its prices again in another currency', async () => {
+  const { companies } = erpnextSession()
+  answers.product_options = () => options({ createFields: [...createFields, 'sellingPrice'], companies })
+  useAppStore.getState().setSession(erpnextSession())
+  useAppStore.getState().setFilters({ company: 'South Wind' })
   start()
+  await type('SKU *', 'MUG/1')
+  await type('Product name *', 'Travel mug')
   await turnTo('Product Prices')
+  await screen.findByText('SAR')
   await type('Selling price', '100')
   await turnTo('Opening Stock')
   const user = userEvent.setup()
   await user.click(await screen.findByRole('combobox', { name: 'Company' }))
-  await user.click(await screen.findByRole('option', { name: 'South Wind' }))
-  await screen.findByText(/^South Wind uses another currency, so the prices were taken out\./)
+  await user.click(await screen.findByRole('option', { name: 'North Wind' }))
+  await screen.findByText(/^North Wind uses another currency, so the prices were taken out\./)
   await turnTo('Product Prices')
   expect((await screen.findByLabelText<HTMLInputElement>('Selling price')).value).toBe('')
+  await type('Selling price', '900')
+  expect(screen.queryByText(/uses another currency/)).toBeNull()
+  await press('Create product')
+  await waitFor(() => expect(sentTo('save_product')).toMatchObject([{ payload: { company: 'North Wind' } }]))
 })
 
 it('takes back the picture that was chosen for a new product', async () => {

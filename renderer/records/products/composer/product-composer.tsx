@@ -106,7 +106,8 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
   const [draft, setDraft] = useState<ProductDraft>()
   const { newer, isUnread, begin, saveOwn } = useNewerVersion<ProductFormRecord>('product')
   const fill = (product: ProductFormRecord | undefined, choices: ProductComposerOptions) => {
-    setDraft({ form: product ? storedProduct(product, choices) : newProduct(choices), changed: new Set() })
+    const { company } = useAppStore.getState().filters
+    setDraft({ form: product ? storedProduct(product, choices) : newProduct(choices, company), changed: new Set() })
     begin(product)
   }
   if (!draft && options && (isNew || stored?.itemCode === productId)) fill(stored, options)

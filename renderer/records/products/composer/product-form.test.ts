@@ -42,6 +42,7 @@ const unit = (uom: string, conversionFactor: number | '') => ({ clientKey: uom, 
 
 it('fills in what is most likely', () => {
   expect(newProduct(options)).toMatchObject({ itemGroup: 'Cups', stockUom: 'Nos', company: 'North' })
+  expect([newProduct(options, 'East').company, newProduct(options, 'Gone').company]).toEqual(['East', 'North'])
   expect(newProduct({ ...options, itemGroups: [], uoms: ['Box'], companies: [] })).toMatchObject({
     itemGroup: '',
     stockUom: 'Box',
@@ -129,9 +130,16 @@ it('puts the prices aside in another currency, and has them again in their own',
   expect(after('East', 'West', 'South')).toEqual([100, 60, false])
 })
 
+it('asks for the prices that were taken out until they are entered', () => {
+  const elsewhere = changeField(draft({ sellingPrice: 100, buyingPrice: 60 }), 'company', 'East', companies)
+  const sold = changeField(elsewhere, 'sellingPrice', 10, companies)
+  const complete = changeField(sold, 'buyingPrice', 6, companies)
+  expect([elsewhere, sold, complete].map(one => one.pricesDropped)).toEqual([true, true, false])
+})
+
 it('sends of a new product what it needs and what was entered', () => {
   const sent = (one: ProductDraft) => savePayload(one, { isNew: true, permitted: everything })
-  const base = { ...complete, itemGroup: 'Cups', stockUom: 'Nos' }
+  const base = { ...complete, itemGroup: 'Cups', stockUom: 'Nos', company: 'North' }
   const variantAttributes = [attribute('a', 1)]
   // Switched to "Variable" and back.
   expect(sent(draft({ units: [], variantAttributes }, ['units', 'variantAttributes']))).toEqual(base)
@@ -141,7 +149,6 @@ it('sends of a new product what it needs and what was entered', () => {
   ]
   expect(sent(draft({ openingStock }, ['openingStock']))).toEqual({
     ...base,
-    company: 'North',
     openingStock: openingStock.slice(0, 1),
   })
   const variable = draft({ productType: 'variable', variantAttributes, sellingPrice: 5 }, [

@@ -111,11 +111,15 @@ const emptyForm: ProductFormState = {
   openingStock: [],
 }
 
-export const newProduct = ({ itemGroups, uoms, companies }: ProductComposerOptions): ProductFormState => ({
+/** Of the company that is looked at, else of the first one. */
+export const newProduct = (
+  { itemGroups, uoms, companies }: ProductComposerOptions,
+  inView?: string,
+): ProductFormState => ({
   ...emptyForm,
   itemGroup: itemGroups[0] ?? '',
   stockUom: uoms.includes('Nos') ? 'Nos' : (uoms[0] ?? ''),
-  company: companies[0]?.name ?? '',
+  company: (companies.find(({ name }) => name === inView) ?? companies[0])?.name ?? '',
 })
 
 export const storedProduct = (
@@ -138,6 +142,13 @@ const emptiesOpeningStock = (before: ProductFormState, after: ProductFormState, 
   (field === 'productType' && after.productType !== 'single')
 
 const hasPrice = ({ sellingPrice, buyingPrice }: Prices): boolean => sellingPrice !== '' || buyingPrice !== ''
+
+/** One that was put aside hasn't been entered again. */
+const lacksPrice = ({ sellingPrice, buyingPrice }: Prices, aside: EnteredAside<Prices> = []): boolean =>
+  aside.some(
+    ({ entered }) =>
+      (sellingPrice === '' && entered.sellingPrice !== '') || (buyingPrice === '' && entered.buyingPrice !== ''),
+  )
 
 /** Prices are no good in another currency: they go, and those that were entered in this one before come back. */
 const exchangePrices = (draft: ProductDraft, before: string, companies: Companies): ProductDraft => {
@@ -168,6 +179,7 @@ export const changeField = <Field extends ProductField>(
       ...draft,
       form: emptiesOpeningStock(form, next, field) ? { ...next, openingStock: [] } : next,
       changed: new Set(changed).add(field),
+      pricesDropped: draft.pricesDropped && lacksPrice(next, draft.pricesAside),
     },
     form.company,
     companies,
@@ -284,7 +296,7 @@ export const savePayload = (
   const opening = openingRows(form)
   const isIncluded = (field: ProductField) =>
     changed.has(field) ||
-    (isNew && (requiredCreateFields.some(one => one === field) || (field === 'company' && opening.length > 0)))
+    (isNew && (requiredCreateFields.some(one => one === field) || (field === 'company' && form.company !== '')))
   const values: ProductSavePayload = {
     ...form,
     productType: form.productType === 'variant' ? undefined : form.productType,
