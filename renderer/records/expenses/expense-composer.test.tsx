@@ -182,18 +182,25 @@ it('fits a new claim to another company, and says when nothing may be filed ther
   await choose('Employee', 'Ms Ada')
   await choose('Company', 'North Wind')
   expect(await chosen('Employee')).toBe('Ms Ada')
+  await choose('Project', 'Refit')
+  await choose('Cost center', 'Shops')
   await choose('Company', 'South Wind')
   await screen.findByText('You do not have permission to create Expense Claim drafts for this company.')
   expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Ms Cleo', 'Meals'])
   // Five dirhams are not five riyals.
   await screen.findByText(/^South Wind uses another currency/)
   expect([(await control('Expense 1 amount')).value, total()?.includes('SAR 0')]).toEqual(['', true])
-  // Its options are still there, and count anew.
+  expect([await chosen('Project'), await chosen('Cost center')]).toEqual(['No project', 'Company default'])
+  await fill('Expense 1 amount', '8')
+  expect(screen.queryByText(/uses another currency/)).toBeNull()
+  // What was chosen and entered for a company comes back with it.
   await choose('Company', 'North Wind')
-  expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Ms Bea', 'Meals'])
+  expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Ms Ada', 'Travel'])
+  expect([await chosen('Project'), await chosen('Cost center')]).toEqual(['Refit', 'Shops'])
   expect([(await control('Expense 1 amount')).value, screen.queryByText(/uses another currency/)]).toEqual(['5', null])
   fireEvent.click(await button('Clear expense'))
   expect([await chosen('Company'), await chosen('Expense 1 category')]).toEqual(['North Wind', 'Travel'])
+  expect([await chosen('Employee'), await chosen('Project')]).toEqual(['Ms Bea', 'No project'])
   expect(total()).toContain('AED 0')
 })
 

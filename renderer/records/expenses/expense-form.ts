@@ -31,6 +31,15 @@ export interface ExpenseLine {
   amount: number
 }
 
+/** What one company offers and another doesn't, as it was chosen. */
+interface CompanyChoices {
+  employee: string
+  project: string
+  costCenter: string
+  /** By the keys of their lines. */
+  expenseTypes: ReadonlyMap<string, string>
+}
+
 /** Empty texts stand for what isn't chosen. */
 export interface ExpenseDraft {
   /** Of a new claim: the day that it was dated by itself. */
@@ -46,6 +55,8 @@ export interface ExpenseDraft {
   amountsAside?: EnteredAside<ReadonlyMap<string, number>>
   /** Amounts were put aside and none has come in their place, and nobody has taken note of it. */
   amountsDropped?: boolean
+  /** What was chosen while the claim was for other companies, by their names. */
+  choicesAside?: ReadonlyMap<string, CompanyChoices>
   /** The options that the draft was last fitted to. */
   fittedTo?: ExpenseClaimOptions
 }
@@ -137,24 +148,33 @@ const exchangeAmounts = (
   }
 }
 
-/** The lines stay; they are fitted once the other company's options are there. */
+/** The lines stay; they are fitted once the other company's options are there. What was chosen of those comes back. */
 export const withCompany = (
   draft: ExpenseDraft,
   company: string,
   companies: RendererSession['companies'],
-): ExpenseDraft => ({
-  ...exchangeAmounts(draft, company, companies),
-  company,
-  employee: '',
-  project: '',
-  costCenter: '',
-  fittedTo: undefined,
-})
+): ExpenseDraft => {
+  const { employee, project, costCenter, lines } = draft
+  const expenseTypes = new Map(lines.map(one => [one.key, one.expenseType]))
+  const choicesAside = new Map(draft.choicesAside).set(draft.company, { employee, project, costCenter, expenseTypes })
+  const back = choicesAside.get(company)
+  const exchanged = exchangeAmounts(draft, company, companies)
+  return {
+    ...exchanged,
+    company,
+    employee: back?.employee ?? '',
+    project: back?.project ?? '',
+    costCenter: back?.costCenter ?? '',
+    lines: exchanged.lines.map(one => ({ ...one, expenseType: back?.expenseTypes.get(one.key) ?? one.expenseType })),
+    choicesAside,
+    fittedTo: undefined,
+  }
+}
 
-export const withLine = (draft: ExpenseDraft, key: string, change: Partial<ExpenseLine>): ExpenseDraft => ({
-  ...draft,
-  lines: draft.lines.map(line => (line.key === key ? { ...line, ...change } : line)),
-})
+export const withLine = (draft: ExpenseDraft, key: string, change: Partial<ExpenseLine>): ExpenseDraft => {
+  const lines = draft.lines.map(line => (line.key === key ? { ...line, ...change } : line))
+  return { ...draft, lines, amountsDropped: draft.amountsDropped && lines.some(({ amount }) => amount === 0) }
+}
 
 export const withoutLine = (draft: ExpenseDraft, key: string): ExpenseDraft =>
   draft.lines.length > 1 ? { ...draft, lines: draft.lines.filter(line => line.key !== key) } : draft
@@ -174,6 +194,7 @@ export const cleared = (draft: ExpenseDraft): ExpenseDraft => ({
   lines: [nextLine(draft)],
   amountsAside: [],
   amountsDropped: false,
+  choicesAside: undefined,
 })
 
 /** A claim that nobody has begun to write is for the day on which somebody does. */
