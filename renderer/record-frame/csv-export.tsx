@@ -10,19 +10,24 @@ export interface CsvFile extends SaveFileRequest {
   holds: string
 }
 
-/** Makes a file and lets the user save it. Whoever has left the page meanwhile is asked nothing. */
-export const useCsvExport = () => {
+/**
+ * Makes a file and lets the user save it. Whoever has left the page meanwhile is asked nothing. What came of an export no
+ * longer concerns anybody once the page shows another `selection`.
+ */
+export const useCsvExport = (selection: unknown) => {
   const { running, failure, forget, run, isShown } = useOneRun('The export could not be completed')
   const [outcome, setOutcome] = useState('')
+  const shown = JSON.stringify(selection)
+  const [concerned, setConcerned] = useState(shown)
+  if (concerned !== shown) {
+    setConcerned(shown)
+    setOutcome('')
+    forget()
+  }
   return {
     running,
     failure,
     outcome,
-    /** What came of the last export no longer concerns what is shown. */
-    forget: () => {
-      forget()
-      setOutcome('')
-    },
     start: (make: () => CsvFile | Promise<CsvFile>): void => {
       setOutcome('')
       void run(async () => {

@@ -52,7 +52,7 @@ export const ProductsSoldReportPage = () => {
   const count = pageCount(query.data ?? { total: 0 }, { current, rows: query.data?.rows.length ?? 0, size: PAGE_SIZE })
   // The report has become shorter than the page that is shown.
   if (answer && current > count) turnTo(count)
-  const exporting = useCsvExport()
+  const exporting = useCsvExport(params)
 
   const currency = answer?.currency ?? ''
   const products = `${answer?.totals.distinctItems ?? 0} products`

@@ -34,7 +34,7 @@ export const SalesPersonPerformancePage = () => {
   const query = useSalesPeople(params)
   const { data: answer } = query
   const reading = useReading(query)
-  const exporting = useCsvExport()
+  const exporting = useCsvExport(params)
 
   const currency = answer?.currency ?? ''
   const people = `${answer?.totals.people ?? 0} salespeople`

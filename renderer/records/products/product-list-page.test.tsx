@@ -243,6 +243,11 @@ it('exports the whole view, and none of it when a page does not fit', async () =
   rerender(list({ archived: true }))
   await screen.findByText(/^Archived products are hidden from new transactions/)
   expect(screen.queryByText(/^The server returned products/)).toBeNull()
+
+  await press('Export')
+  await screen.findByText('1 products exported')
+  act(() => useAppStore.getState().setFilters({ warehouse: 'Depot' }))
+  expect(screen.queryByText('1 products exported')).toBeNull()
 })
 
 it('refuses to export more than 5,000 products without asking for one', async () => {

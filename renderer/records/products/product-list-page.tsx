@@ -170,13 +170,12 @@ export const ProductListPage = ({ archived = false, canDelete }: ProductListProp
   const options = useQuery({ ...productOptionsQuery, enabled: !archived, refetchOnMount: 'always' })
   const { settled: knowsOptions } = useReadSinceOpened(options)
 
-  const exporting = useCsvExport()
+  const exporting = useCsvExport(params)
   const [opened, setOpened] = useState<RecordSummary | null>(null)
   const [view, setView] = useState(archived)
   if (view !== archived) {
     setView(archived)
     setOpened(null)
-    exporting.forget()
   }
 
   const rows = useMemo(
