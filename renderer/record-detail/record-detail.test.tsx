@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { RendererApiRequest } from '../../shared/api-request.ts'
 import { KnownFailure } from '../../shared/failures.ts'
 import type { RecordDetail } from '../../shared/records.ts'
+import { refreshAfterSave } from '../record-frame/index.ts'
 import { scriptBridge } from '../shell/bridge.fixture.ts'
 import { pathname, useAppStore } from '../shell/index.ts'
 import { erpnextSession, vynSession } from '../shell/sessions.fixture.ts'
@@ -111,6 +112,19 @@ it('shows a cached invoice at once, but offers and makes its PDF only on what it
   expect(documents.print).not.toHaveBeenCalled()
   fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' })
   expect(onClose).toHaveBeenCalledOnce()
+})
+
+it('reads a record anew that is saved while its panel opens, and shows nothing of the old one', async () => {
+  client.setQueryData(['record-detail', 'sales', 'A/1'], detail({ title: 'Before' }))
+  answers = { record_detail: () => new Promise(() => {}) }
+  render(panel({}))
+  await screen.findByText('Before')
+  const reading = gate()
+  answers = { record_detail: () => reading.wait.then(() => detail({ title: 'After' })) }
+  await act(async () => refreshAfterSave(client, { domain: 'sales', id: 'A/1' }))
+  await waitFor(() => expect(screen.queryByText('Before')).toBeNull())
+  await reading.open()
+  await screen.findByText('After')
 })
 
 it('asks nothing about a submitted invoice, and deletes a draft in the version just read', async () => {

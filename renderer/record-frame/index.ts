@@ -48,6 +48,7 @@ export {
   readProductForm,
   recordDetailKey,
   recordDetailQuery,
+  refreshAfterSave,
   useReadSinceOpened,
 } from './record-detail-query.ts'
 export { LineItems, RecordFields } from './record-facts.tsx'

@@ -1,10 +1,10 @@
 // A record's details: one cache entry for the panel that shows them and for whatever asks what may be done with them.
 
-import { CancelledError, queryOptions } from '@tanstack/react-query'
+import { CancelledError, type QueryClient, queryOptions } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { ContactKind } from '../../shared/contact-access.ts'
 import type { RecordDomain } from '../../shared/records.ts'
-import { readBusiness } from '../shell/index.ts'
+import { readBusiness, refreshAfter } from '../shell/index.ts'
 
 export interface RecordTarget {
   domain: RecordDomain
@@ -29,6 +29,15 @@ export const readProductForm = (id: string) => readBusiness('product_form', { na
 /** What may be written of a product. It is never fresh: what may be done rests on it. */
 export const productFormQuery = (id: string) =>
   queryOptions({ queryKey: ['product-form', id], queryFn: () => readProductForm(id), staleTime: 0 })
+
+/**
+ * After a record was saved: its panel opens next, and is to show nothing of what was true before. It may be open already,
+ * so the record is read anew where it's shown.
+ */
+export const refreshAfterSave = (client: QueryClient, target: RecordTarget): void => {
+  void client.resetQueries({ queryKey: recordDetailKey(target), exact: true })
+  void refreshAfter(client, target.domain)
+}
 
 interface Read {
   isSuccess: boolean

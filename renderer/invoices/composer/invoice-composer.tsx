@@ -18,11 +18,10 @@ import {
   TextArea,
   useUnsaved,
 } from '../../kit/index.ts'
-import { DraftEndNotice, DraftEndState, SaveFailure, useDraftEnd } from '../../record-frame/index.ts'
+import { DraftEndNotice, DraftEndState, refreshAfterSave, SaveFailure, useDraftEnd } from '../../record-frame/index.ts'
 import {
   navigate,
   pathSegment,
-  refreshAfter,
   resolveWarehouseScope,
   SaveButton,
   useAppStore,
@@ -160,7 +159,7 @@ export const SalesInvoiceComposer = ({
     if (!canSave) return
     saving.save(async mayGoOn => {
       const id = await write(mayGoOn)
-      void refreshAfter(client, 'sales')
+      refreshAfterSave(client, { domain: 'sales', id })
       return `/sales/${pathSegment(id)}`
     })
   }

@@ -15,8 +15,8 @@ import {
   useReading,
   useUnsaved,
 } from '../../kit/index.ts'
-import { readAgain, SaveFailure, useNewerVersion } from '../../record-frame/index.ts'
-import { navigate, pathSegment, refreshAfter, SaveButton, useSaveShortcut, useSaving } from '../../shell/index.ts'
+import { readAgain, refreshAfterSave, SaveFailure, useNewerVersion } from '../../record-frame/index.ts'
+import { navigate, pathSegment, SaveButton, useSaveShortcut, useSaving } from '../../shell/index.ts'
 import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
 import {
   type BusinessContactForm,
@@ -100,7 +100,7 @@ export const ContactComposer = ({
         ...(territory === '' && { territory: undefined }),
       }
       const { id } = await saveOwn(changes, newest, () => saveContact(payload, contactId))
-      void refreshAfter(client, 'contacts')
+      refreshAfterSave(client, { domain: 'contacts', contactKind: kind, id })
       return `/contacts/${kind}/${pathSegment(id)}`
     })
   }

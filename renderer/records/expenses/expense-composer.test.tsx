@@ -237,6 +237,9 @@ it('changes a draft without giving it to somebody else', async () => {
   server.expense_claim_form = () => claim
   await act(() => client.invalidateQueries())
   await waitFor(() => expect(save.disabled).toBe(false))
+  // Its panel opens next, and is to show no old total.
+  const record = ['record-detail', 'expenses', 'EXP/1']
+  client.setQueryData(record, {})
   fireEvent.click(save)
   await waitFor(() => expect(pathname()).toBe('/expenses/EXP%2F1'))
   const payload = {
@@ -249,6 +252,7 @@ it('changes a draft without giving it to somebody else', async () => {
     expenses: [{ expenseDate: '2026-03-01', expenseType: 'Meals', description: 'Ferry', amount: 10.25 }],
   }
   expect(sent).toEqual([{ name: 'EXP/1', payload, submit: 0 }])
+  expect(client.getQueryData(record)).toBeUndefined()
 })
 
 it('warns before it undoes what somebody else has changed, and knows its own save again', async () => {

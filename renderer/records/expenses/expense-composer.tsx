@@ -18,11 +18,10 @@ import {
   useReading,
   useUnsaved,
 } from '../../kit/index.ts'
-import { DraftEndNotice, DraftEndState, SaveFailure, useDraftEnd } from '../../record-frame/index.ts'
+import { DraftEndNotice, DraftEndState, refreshAfterSave, SaveFailure, useDraftEnd } from '../../record-frame/index.ts'
 import {
   navigate,
   pathSegment,
-  refreshAfter,
   SaveButton,
   useAppStore,
   usePassingTime,
@@ -95,7 +94,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
     if (!canSave || isUnread()) return
     saving.save(async mayGoOn => {
       const id = await write(mayGoOn)
-      void refreshAfter(client, 'expenses')
+      refreshAfterSave(client, { domain: 'expenses', id })
       return `/expenses/${pathSegment(id)}`
     })
   }

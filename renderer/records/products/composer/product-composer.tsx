@@ -17,7 +17,7 @@ import {
   TypedNumbers,
   useUnsaved,
 } from '../../../kit/index.ts'
-import { refreshProductQueries, SaveFailure, useNewerVersion } from '../../../record-frame/index.ts'
+import { refreshAfterSave, SaveFailure, useNewerVersion } from '../../../record-frame/index.ts'
 import {
   navigate,
   pathSegment,
@@ -138,7 +138,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
       // The form is complete, and whoever may make products may write what each of them needs.
       const body = isNew ? { payload: payload as NewProductPayload } : { name: productId, payload }
       const { id } = await saveOwn(changes, now, () => writeBusiness('save_product', body))
-      refreshProductQueries(client, id, ...(isNew ? [] : [productId]))
+      refreshAfterSave(client, { domain: 'inventory', id })
       return pageOf(id)
     })
   }
