@@ -100,9 +100,14 @@ it('reads only its first page anew for somebody who comes back, and all of them 
   await waitFor(() => expect(subjects()).toEqual(all().slice(0, 8)))
   leave()
 
+  // The mail of a mailbox that was connected meanwhile stands between what is known.
+  mail = mail.toSpliced(1, 0, record(20))
+  leave = await visit(4, all().slice(0, 8))
+  leave()
+
   // What is gone leaves the list, though another message has moved up for it.
   mail = mail.toSpliced(1, 1)
-  leave = await visit(1, all().slice(0, 7))
+  leave = await visit(4, all().slice(0, 8))
   leave()
 
   // So much that nothing of the first page is left there: the pages after it are others.

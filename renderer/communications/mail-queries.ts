@@ -17,17 +17,13 @@ type ReadPage = CommunicationPage & { readAt: number }
 
 /**
  * The first page as it is now, with what new mail has moved on from it: the pages known after it still follow. Null when
- * so much has come that they don't.
+ * they don't: so much has come, or its end wasn't there before, since some mail is gone or older mail was added.
  */
 const continued = (now: ReadPage, before: ReadPage): ReadPage | null => {
-  if (!now.nextCursor) return now
-  const ids = new Set(now.records.map(({ id }) => id))
-  const last = before.records.findLastIndex(({ id }) => ids.has(id))
-  if (last === -1) return null
-  // Where a later message has moved up to the page's end, those before it are gone.
-  const isMovedUp = before.records[last]?.id !== now.records.at(-1)?.id
-  const movedOn = isMovedUp ? [] : before.records.slice(last + 1)
-  return { ...now, records: [...now.records, ...movedOn], nextCursor: before.nextCursor }
+  const end = now.records.at(-1)
+  const last = before.records.findIndex(({ id }) => id === end?.id)
+  if (!now.nextCursor || last === -1) return null
+  return { ...now, records: [...now.records, ...before.records.slice(last + 1)], nextCursor: before.nextCursor }
 }
 
 /** Each message once: where it came first, as it was read last. */
