@@ -238,6 +238,8 @@ it.each<[string, () => Answer | Promise<Answer>, string]>([
   start({ invoiceId: 'SINV/7' })
   fireEvent.focus(await screen.findByRole('combobox', { name: 'Add a product' }))
   await screen.findByText('Searching…')
+  // As nearly all drafts, until the record tells otherwise.
+  expect(estimate()).toContain('Estimated totalAED 800.00')
   tell()
   await pick('Add a product', /^Oak lamp.*—$/)
   expect(estimate()).toContain('Estimated total—')

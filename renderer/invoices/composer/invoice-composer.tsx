@@ -205,7 +205,8 @@ export const SalesInvoiceComposer = ({
     return <ErrorState message={asked.error.message} retry={() => void asked.refetch()} />
   }
 
-  const currency = own.isUnknown ? '' : resolveCurrency(own.currency, options?.currency, session?.currency)
+  const currency =
+    own.isUnknown && !own.isAwaited ? '' : resolveCurrency(own.currency, options?.currency, session?.currency)
   // A draft's company stays: its currency is known while another location's options are read.
   const isForeign =
     own.isUnknown || resolveCurrency(own.currency, held?.currency) !== resolveCurrency(held?.currency, own.currency)
