@@ -5,8 +5,8 @@ import {
   type ReactNode,
   type Ref,
   useEffect,
-  useEffectEvent,
   useId,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react'
@@ -50,6 +50,7 @@ export const SearchChoices = <Item,>({
   emptyText,
   waiting = false,
   stale = false,
+  onAwait,
   onText,
   onOpen,
   onClose,
@@ -74,6 +75,11 @@ export const SearchChoices = <Item,>({
   waiting?: boolean
   /** The items are being read again and may have changed. What is picked of them is taken as it is then. */
   stale?: boolean
+  /**
+   * Takes one after another, as a barcode scanner types them: also when it was left meanwhile. Is told whether any is still
+   * to be taken.
+   */
+  onAwait?: (isAwaited: boolean) => void
   onText: (text: string) => void
   /** The field was entered, or asked for its list. */
   onOpen: () => void
@@ -85,6 +91,12 @@ export const SearchChoices = <Item,>({
   const isBeginning = useRef(autoFocus)
   /** To be taken once the items were read: one that was picked, or '' for the only match, as a barcode scanner means it. */
   const [awaited, setAwaited] = useState<string>()
+  /** What was typed since then, with its Enters. */
+  const [behind, setBehind] = useState('')
+  const forget = () => {
+    setAwaited(undefined)
+    setBehind('')
+  }
   const items = awaited ? [] : found
   const [marked, setMarked] = useState<string>()
   const markedNow = items.findIndex(item => keyOf(item) === marked)
@@ -94,9 +106,16 @@ export const SearchChoices = <Item,>({
   const kept = activeItem && keyOf(activeItem)
   if (!waiting && kept !== marked) setMarked(kept)
 
-  const press = (event: KeyboardEvent) => {
+  const press = (event: KeyboardEvent<HTMLInputElement>) => {
     // While a word is being composed, the keys belong to the input method.
     if (event.nativeEvent.isComposing) return
+    const { value, selectionStart } = event.currentTarget
+    const isTyped = event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey
+    if (onAwait && awaited !== undefined && selectionStart === value.length && (isTyped || event.key === 'Enter')) {
+      event.preventDefault()
+      setBehind(now => now + (isTyped ? event.key : '\n'))
+      return
+    }
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (step !== undefined) {
       event.preventDefault()
@@ -105,6 +124,7 @@ export const SearchChoices = <Item,>({
     } else if (event.key === 'Escape' && open) {
       event.preventDefault()
       event.stopPropagation()
+      forget()
       onClose()
     } else if (event.key === 'Enter') {
       event.preventDefault()
@@ -122,15 +142,20 @@ export const SearchChoices = <Item,>({
     onPick(item)
   }
 
-  const takeAwaited = useEffectEvent(() => {
-    const [item, ...others] = found.filter(one => awaited === '' || keyOf(one) === awaited)
-    if (open && item !== undefined && others.length === 0) pick(item)
-    setAwaited(undefined)
-  })
   const isRead = !waiting && !stale
-  useEffect(() => {
-    if (isRead) takeAwaited()
-  }, [isRead])
+  // Before the next key is heard.
+  useLayoutEffect(() => {
+    if (!isRead || awaited === undefined) return
+    const [item, ...others] = found.filter(one => awaited === '' || keyOf(one) === awaited)
+    const isTaken = (open || onAwait !== undefined) && item !== undefined && others.length === 0
+    if (isTaken) pick(item)
+    const [next = '', ...later] = (isTaken ? behind.trimStart() : behind && text + behind).split('\n')
+    if (next) onText(next.slice(0, limits?.maximum))
+    if (next && !open) onClose()
+    setAwaited(later.length > 0 ? '' : undefined)
+    setBehind(later.join('\n'))
+  })
+  useEffect(() => onAwait?.(awaited !== undefined), [awaited, onAwait])
 
   const anchor = `--anchor${list.replace(/\W/g, '')}`
   const place = { positionAnchor: anchor } as CSSProperties
@@ -150,7 +175,7 @@ export const SearchChoices = <Item,>({
         icon={Search}
         unit={end}
         placeholder={placeholder}
-        value={text}
+        value={text + behind}
         limits={limits}
         disabled={disabled}
         role="combobox"
@@ -168,7 +193,7 @@ export const SearchChoices = <Item,>({
         onKeyDown={press}
         onChange={event => {
           setMarked(undefined)
-          setAwaited(undefined)
+          forget()
           onText(event.target.value)
         }}
       />

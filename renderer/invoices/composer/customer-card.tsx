@@ -15,7 +15,6 @@ export const CustomerCard = ({
   customers,
   search,
   waiting,
-  stale,
   namesOnly,
   onSearch,
   onChange,
@@ -26,8 +25,6 @@ export const CustomerCard = ({
   search: string
   /** The customers still belong to an earlier search. */
   waiting: boolean
-  /** They are being read again. */
-  stale: boolean
   /** Nothing is known of their addresses and numbers, which isn't to say that they have none. */
   namesOnly: boolean
   onSearch: (text: string) => void
@@ -64,7 +61,6 @@ export const CustomerCard = ({
         })}
         emptyText="No matching customers found."
         waiting={waiting}
-        stale={stale}
         onText={text => {
           if (customer) onChange(null)
           onSearch(text)

@@ -668,6 +668,43 @@ it.each<[string, string, () => Answer, string]>([
   await waitFor(() => expect(control('Oak desk price').value).toBe(taken))
 })
 
+it('loses nothing that is scanned while an earlier code waits, also for who goes on to save', async () => {
+  const lamp = { ...desk, itemCode: 'LAMP', itemName: 'Lamp' }
+  const found = ({ item_query }: Params) => options({ items: { 11: [desk], 22: [lamp] }[item_query ?? ''] ?? [] })
+  let answer = () => {}
+  const late = new Promise<void>(resolve => (answer = resolve))
+  server.options = found
+  start()
+  await pick('Select customer', /Delmar/)
+  const user = userEvent.setup()
+  const field = await screen.findByRole('combobox', { name: 'Add a product' })
+  await user.click(field)
+  for (const code of ['11', '22']) await user.keyboard(`${code}{Enter}`)
+  await screen.findByLabelText('Lamp quantity')
+  await maySave('Save to drafts')
+
+  server.options = params => late.then(() => found(params)) as unknown as Answer
+  act(() => void client.invalidateQueries({ queryKey: ['sales-invoice-options'] }))
+  await user.keyboard('22{Enter}11{Enter}11{Enter}')
+  await mayNotSave('Save to drafts')
+  await user.tab()
+  await act(async () => answer())
+  await waitFor(() => expect(control('Oak desk quantity').value).toBe('3'))
+  expect([control('Lamp quantity').value, control('Add a product').value]).toEqual(['2', ''])
+  await maySave('Save to drafts')
+})
+
+it('takes a customer at once while the choices are read again', async () => {
+  start()
+  fireEvent.focus(await screen.findByRole('combobox', { name: 'Select customer' }))
+  const choice = await screen.findByRole('option', { name: /Delmar/ })
+  server.options = () => new Promise(() => {}) as unknown as Answer
+  act(() => void client.invalidateQueries({ queryKey: ['sales-invoice-options'] }))
+  await waitFor(() => expect(client.isFetching()).toBe(1))
+  fireEvent.click(choice)
+  expect(control('Select customer').value).toBe('Delmar Hotels')
+})
+
 it('leads the keys into the products that "Show products" opens', async () => {
   server.options = () => options()
   start()

@@ -104,12 +104,14 @@ export const SalesInvoiceComposer = ({
   const [held, setHeld] = useState<SalesInvoiceOptions>()
   const answer = isAnswerTo(asked.data, form) ? asked.data : undefined
   if (answer && answer !== held) setHeld(answer)
-  // What the cache has kept of an earlier search isn't offered until it was read again: prices may have changed.
+  const isAnswered = answer !== undefined && !asked.isPlaceholderData
+  // Products that the cache has kept of an earlier search aren't offered until they were read again: prices may differ.
   const isReadAgain = asked.isStale && asked.isFetching
   const [offered, setOffered] = useState<SalesInvoiceOptions>()
-  const isCurrent = answer !== undefined && !asked.isPlaceholderData && (!isReadAgain || answer === offered)
+  const isCurrent = isAnswered && (!isReadAgain || answer === offered)
   if (isCurrent && answer !== offered) setOffered(answer)
-  const choices = isAnswerTo(offered, form) ? offered : undefined
+  const [awaitsProduct, setAwaitsProduct] = useState(false)
+  const isAwaited = awaitsProduct && !asked.isError
   const options = answer ?? (isAnswerTo(held, form) ? held : undefined)
   if (answer && (isNew || loaded)) {
     const next = withOptions(form, answer, backend, isCurrent && request.customerQuery === customerQuery)
@@ -154,7 +156,7 @@ export const SalesInvoiceComposer = ({
     return (await createInvoice(sentInvoice(form, false))).id
   }
   const isReady = options !== undefined && !locationLost && form.awaitedCustomer === '' && blocked === ''
-  const canSave = mayWrite && isReady && !saving.running
+  const canSave = mayWrite && isReady && !isAwaited && !saving.running
   const save = () => {
     if (!canSave) return
     saving.save(async mayGoOn => {
@@ -211,7 +213,7 @@ export const SalesInvoiceComposer = ({
   const isForeign =
     own.isUnknown || resolveCurrency(own.currency, held?.currency) !== resolveCurrency(held?.currency, own.currency)
   // None is offered at a price that may be in another currency.
-  const products = (!own.isAwaited && choices?.items) || []
+  const products = (!own.isAwaited && isAnswerTo(offered, form) && offered.items) || []
   const saveLabel = isNew ? 'Save to drafts' : 'Save changes'
   return (
     <>
@@ -224,7 +226,7 @@ export const SalesInvoiceComposer = ({
       >
         {isNew && (
           <Button
-            disabled={saving.running}
+            disabled={saving.running || isAwaited}
             onClick={() => {
               setForm(now => withToday(cleared(now, options)))
               setCustomerSearch('')
@@ -294,10 +296,9 @@ export const SalesInvoiceComposer = ({
         <CustomerCard
           customer={form.customer}
           fixed={!isNew}
-          customers={choices?.customers ?? []}
+          customers={options?.customers ?? []}
           search={customerSearch}
-          waiting={!isCurrent || request.customerQuery !== customerQuery}
-          stale={isCurrent && isReadAgain}
+          waiting={!isAnswered || request.customerQuery !== customerQuery}
           namesOnly={isPlain && isNew}
           onSearch={setCustomerSearch}
           onChange={customer => setForm(now => ({ ...now, customer, awaitedCustomer: '' }))}
@@ -311,6 +312,7 @@ export const SalesInvoiceComposer = ({
           search={productSearch}
           waiting={!isCurrent || request.itemQuery !== itemQuery || own.isAwaited}
           stale={isCurrent && isReadAgain}
+          onAwait={asked.isError ? undefined : setAwaitsProduct}
           onSearch={setProductSearch}
           onAdd={product => {
             setForm(now => ({ ...now, lines: addItem(now.lines, product, now.location) }))

@@ -85,6 +85,7 @@ export const LinesCard = ({
   search,
   waiting,
   stale,
+  onAwait,
   onSearch,
   onAdd,
   onChange,
@@ -100,6 +101,8 @@ export const LinesCard = ({
   waiting: boolean
   /** They are being read again. */
   stale: boolean
+  /** Is told whether one that was chosen or scanned is still to be added. Absent when the search has failed. */
+  onAwait?: (isAwaited: boolean) => void
   onSearch: (text: string) => void
   onAdd: (product: ProductOption) => void
   onChange: ChangeLines
@@ -155,6 +158,7 @@ export const LinesCard = ({
             emptyText="No matching products found."
             waiting={waiting}
             stale={stale}
+            onAwait={onAwait}
             onText={text => {
               setOpen(true)
               onSearch(text)
