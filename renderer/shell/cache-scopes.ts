@@ -88,7 +88,8 @@ const isForForms = ([name = '']: KeyPrefix) => /-(options|form|draft)$/.test(nam
 
 /**
  * Reads what is no longer fresh on screen, of that which events would tell of, for when none come. Forms are left alone:
- * a reading that fails would stand in the way of who fills one in. So is what the account may not see.
+ * a reading that fails would stand in the way of who fills one in. So is what the account may not see, and an open
+ * record, whose actions wait for each reading: the click that brings the window back would do nothing.
  */
 export const readUntold = (client: QueryClient): void => {
   if (document.hidden || !navigator.onLine) return
@@ -96,7 +97,9 @@ export const readUntold = (client: QueryClient): void => {
     .flat()
     .filter(prefix => !isForForms(prefix))
   const isTold = ({ queryKey, state }: { queryKey: QueryKey; state: { error: unknown } }) =>
-    told.some(prefix => partialMatchKey(queryKey, prefix)) && !isRefusal(state.error)
+    told.some(prefix => partialMatchKey(queryKey, prefix)) &&
+    !isRefusal(state.error) &&
+    (queryKey[0] !== 'record-detail' || state.error !== null)
   void client.refetchQueries({ type: 'active', stale: true, predicate: isTold }, { cancelRefetch: false })
 }
 
