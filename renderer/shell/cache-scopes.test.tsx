@@ -1,16 +1,40 @@
 import { QueryClient, QueryObserver } from '@tanstack/react-query'
-import { expect, it, onTestFinished } from 'vitest'
-import { readUntold } from './cache-scopes.ts'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { untoldReadings } from './cache-scopes.ts'
 
 it('reads without a live connection what one would tell of, and no form, report or open record', () => {
   const client = new QueryClient()
   const read: string[] = []
   for (const name of ['module', 'report', 'sales-invoice-draft', 'record-detail']) {
     const queryKey = [name, 'sales', {}]
-    client.setQueryData(queryKey, 1)
+    client.setQueryData(queryKey, 1, { updatedAt: 0 })
     const queryFn = () => read.push(name)
     onTestFinished(new QueryObserver(client, { queryKey, queryFn, refetchOnMount: false }).subscribe(() => {}))
   }
-  readUntold(client)
+  untoldReadings(client).read()
   expect(read).toEqual(['module'])
+})
+
+it.each([
+  { takes: 100, readings: 11 },
+  { takes: 400, readings: 4 },
+  { takes: 8_000, readings: 2 },
+  { takes: 8_000, fails: true, readings: 11 },
+])('reads less often without a live connection what takes long: %j', async ({ takes, fails, readings }) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const client = new QueryClient({ defaultOptions: { queries: { retry: false } } })
+  const queryFn = vi.fn<() => Promise<string>>(async () => {
+    await new Promise(done => setTimeout(done, takes))
+    if (fails) throw new Error('Away')
+    return ''
+  })
+  const untold = untoldReadings(client)
+  onTestFinished(untold.follow())
+  onTestFinished(new QueryObserver(client, { queryKey: ['module', 'purchases'], queryFn }).subscribe(() => {}))
+  for (let minute = 0; minute < 10; minute++) {
+    await vi.advanceTimersByTimeAsync(60_000)
+    untold.read()
+  }
+  expect(queryFn).toHaveBeenCalledTimes(readings)
 })

@@ -1,7 +1,7 @@
 // Which server reads a change makes stale, by the kind of record that changed. Every screen keys its reads under these
 // beginnings. The user's own changes and those that events tell of follow the same table.
 
-import { partialMatchKey, type QueryClient, type QueryKey } from '@tanstack/react-query'
+import { partialMatchKey, type Query, type QueryClient } from '@tanstack/react-query'
 import type { OrvantaEvent } from '../../shared/realtime.ts'
 import { isRefusal } from '../kit/index.ts'
 import { ownChanges } from './query-client.ts'
@@ -86,21 +86,40 @@ export const eventQueryKeys = ({ invalidate, domain }: Pick<OrvantaEvent, 'inval
 /** Whoever saves a form leaves it: the next one reads what is stale, and nothing needs to be read for this one. */
 const isForForms = ([name = '']: KeyPrefix) => /-(options|form|draft)$/.test(name)
 
+/** What took long is read again less often, as it is after events, but nothing on screen gets older than some minutes. */
+const SPACING_PER_READING = 300
+const LONGEST_SPACING_MS = 5 * 60_000
+
 /**
- * Reads what is no longer fresh on screen, of that which events would tell of, for when none come. Forms are left alone:
- * a reading that fails would stand in the way of who fills one in. So is what the account may not see, and an open
- * record, whose actions wait for each reading: the click that brings the window back would do nothing.
+ * For when no events come: `read` reads what is no longer fresh on screen, of that which they would tell of. Forms are
+ * left alone: a reading that fails would stand in the way of who fills one in. So is what the account may not see, and an
+ * open record, whose actions wait for each reading: the click that brings the window back would do nothing.
  */
-export const readUntold = (client: QueryClient): void => {
-  if (document.hidden || !navigator.onLine) return
+export const untoldReadings = (client: QueryClient) => {
   const told = Object.values(scopeToQueries)
     .flat()
     .filter(prefix => !isForForms(prefix))
-  const isTold = ({ queryKey, state }: { queryKey: QueryKey; state: { error: unknown } }) =>
-    told.some(prefix => partialMatchKey(queryKey, prefix)) &&
-    !isRefusal(state.error) &&
-    (queryKey[0] !== 'record-detail' || state.error !== null)
-  void client.refetchQueries({ type: 'active', stale: true, predicate: isTold }, { cancelRefetch: false })
+  /** When each was read last, or is being read since. */
+  const begun = new WeakMap<Query, number>()
+  const isDue = (query: Query): boolean => {
+    const { queryKey, state } = query
+    if (isRefusal(state.error) || !told.some(prefix => partialMatchKey(queryKey, prefix))) return false
+    if (state.error) return true
+    const took = state.dataUpdatedAt - (begun.get(query) ?? state.dataUpdatedAt)
+    const spacing = Math.min(LONGEST_SPACING_MS, took * SPACING_PER_READING)
+    return queryKey[0] !== 'record-detail' && Date.now() - state.dataUpdatedAt >= spacing
+  }
+  return {
+    /** Hears how long each reading takes. Returns its end. */
+    follow: () =>
+      client.getQueryCache().subscribe(event => {
+        if (event.type === 'updated' && event.action.type === 'fetch') begun.set(event.query, Date.now())
+      }),
+    read: (): void => {
+      if (document.hidden || !navigator.onLine) return
+      void client.refetchQueries({ type: 'active', stale: true, predicate: isDue }, { cancelRefetch: false })
+    },
+  }
 }
 
 /**

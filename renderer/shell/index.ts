@@ -22,7 +22,7 @@ export {
   type Unpaged,
   writeBusiness,
 } from './business-request.ts'
-export { eventQueryKeys, readUntold, refreshAfter } from './cache-scopes.ts'
+export { eventQueryKeys, refreshAfter, untoldReadings } from './cache-scopes.ts'
 export { showVynAiChat, useVynAiChatRequests } from './chat-requests.ts'
 export { useDebouncedValue, useLasting } from './debounced-value.ts'
 export * from './export-names.ts'

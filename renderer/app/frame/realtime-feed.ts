@@ -9,8 +9,8 @@ import {
   readAnew,
   readOnReturn,
   readScreen,
-  readUntold,
   releaseNotificationRoute,
+  untoldReadings,
   useAppStore,
   usePassingTime,
 } from '../../shell/index.ts'
@@ -118,9 +118,11 @@ export const useRealtimeFeed = () => {
   }, [client])
 
   // Some networks let no live connection through for the whole day.
+  const untold = useMemo(() => untoldReadings(client), [client])
+  useEffect(() => untold.follow(), [untold])
   const lookWithoutEvents = useCallback(() => {
-    if (useAppStore.getState().connection !== 'live') readUntold(client)
-  }, [client])
+    if (useAppStore.getState().connection !== 'live') untold.read()
+  }, [untold])
   usePassingTime(lookWithoutEvents)
 
   const notifications = useMemo(
