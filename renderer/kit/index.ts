@@ -59,7 +59,7 @@ export {
   RowsMenu,
 } from './menu.tsx'
 export { Money } from './money.tsx'
-export { useNextPageSentinel } from './next-page.ts'
+export { useNextPageRun, useNextPageSentinel } from './next-page.ts'
 export { Notice } from './notice.tsx'
 export { NumberField, TypedNumbers } from './number-field.tsx'
 export {

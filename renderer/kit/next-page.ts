@@ -1,4 +1,5 @@
 import { useCallback } from 'react'
+import { useOneRun } from './one-run.ts'
 
 /**
  * For the `sentinelRef` of an infinite list: fetches the next page when the list's end comes near. Takes the result of
@@ -33,3 +34,22 @@ export const useNextPageSentinel = ({
     },
     [hasNextPage, isFetching, isFetchNextPageError, fetchNextPage],
   )
+
+/**
+ * For a button that reads the next page. Another reading under way comes to its end first: the next page would end it, and
+ * the list would pass for fresh.
+ */
+export const useNextPageRun = (query: {
+  isFetching: boolean
+  isFetchingNextPage: boolean
+  refetch: (options: { cancelRefetch: false }) => Promise<unknown>
+  fetchNextPage: () => Promise<unknown>
+}) => {
+  const { running, run } = useOneRun('')
+  const loadMore = () =>
+    run(async () => {
+      if (query.isFetching) await query.refetch({ cancelRefetch: false })
+      await query.fetchNextPage()
+    })
+  return { running: running || query.isFetchingNextPage, loadMore }
+}

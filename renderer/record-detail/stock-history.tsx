@@ -1,4 +1,4 @@
-import { Badge, Button, formatQuantity, Spinner, useReading } from '../kit/index.ts'
+import { Badge, Button, formatQuantity, Spinner, useNextPageRun, useReading } from '../kit/index.ts'
 import { useAppStore } from '../shell/index.ts'
 import styles from './record-detail.module.css'
 import { useStockHistory } from './record-reads.ts'
@@ -9,7 +9,7 @@ export const InventoryHistory = ({ id, enabled }: { id: string; enabled: boolean
   // Vyn POS doesn't say what was left after a movement.
   const hasBalances = useAppStore(state => state.session?.backend !== 'vyn')
   const { loading, error, retry, nextProblem } = useReading(query)
-  const { hasNextPage, isFetchingNextPage, fetchNextPage } = query
+  const { running, loadMore } = useNextPageRun(query)
   const count = movements.length
 
   return (
@@ -60,14 +60,9 @@ export const InventoryHistory = ({ id, enabled }: { id: string; enabled: boolean
           </Button>
         </div>
       ) : (
-        hasNextPage && (
-          <Button
-            className={styles.more}
-            loading={isFetchingNextPage}
-            disabled={query.isFetching}
-            onClick={() => void fetchNextPage()}
-          >
-            {isFetchingNextPage ? (
+        query.hasNextPage && (
+          <Button className={styles.more} loading={running} onClick={loadMore}>
+            {running ? (
               <>
                 <Spinner /> Loading…
               </>

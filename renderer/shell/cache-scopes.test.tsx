@@ -2,17 +2,21 @@ import { QueryClient, QueryObserver } from '@tanstack/react-query'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { untoldReadings } from './cache-scopes.ts'
 
-it('reads without a live connection what one would tell of, and no form, report or open record', () => {
+it.each([
+  ['what one would tell of, and no form, report or open record', null, ['module']],
+  ['records and files that couldn’t be read as well', new Error('Away'), ['module', 'record-detail', 'files']],
+])('reads without a live connection %s', (_, error, expected) => {
   const client = new QueryClient()
   const read: string[] = []
-  for (const name of ['module', 'report', 'sales-invoice-draft', 'record-detail']) {
+  for (const name of ['module', 'report', 'sales-invoice-draft', 'record-detail', 'files']) {
     const queryKey = [name, 'sales', {}]
     client.setQueryData(queryKey, 1, { updatedAt: 0 })
+    client.getQueryCache().find({ queryKey })?.setState({ error })
     const queryFn = () => read.push(name)
     onTestFinished(new QueryObserver(client, { queryKey, queryFn, refetchOnMount: false }).subscribe(() => {}))
   }
   untoldReadings(client).read()
-  expect(read).toEqual(['module'])
+  expect(read).toEqual(expected)
 })
 
 it.each([

@@ -91,23 +91,26 @@ const SPACING_PER_READING = 300
 const LONGEST_SPACING_MS = 5 * 60_000
 
 /**
+ * Read again only when they couldn't be read. No event tells of files, and the actions of an open record wait for each
+ * reading: the click that brings the window back would do nothing.
+ */
+const readOnce: ReadonlySet<unknown> = new Set(['record-detail', 'files'])
+
+/**
  * For when no events come: `read` reads what is no longer fresh on screen, of that which they would tell of. Forms are
- * left alone: a reading that fails would stand in the way of who fills one in. So is what the account may not see, and an
- * open record, whose actions wait for each reading: the click that brings the window back would do nothing.
+ * left alone: a reading that fails would stand in the way of who fills one in. So is what the account may not see.
  */
 export const untoldReadings = (client: QueryClient) => {
-  const told = Object.values(scopeToQueries)
-    .flat()
-    .filter(prefix => !isForForms(prefix))
+  const watched = [...Object.values(scopeToQueries).flat(), ...untold.files].filter(prefix => !isForForms(prefix))
   /** When each was read last, or is being read since. */
   const begun = new WeakMap<Query, number>()
   const isDue = (query: Query): boolean => {
     const { queryKey, state } = query
-    if (isRefusal(state.error) || !told.some(prefix => partialMatchKey(queryKey, prefix))) return false
+    if (isRefusal(state.error) || !watched.some(prefix => partialMatchKey(queryKey, prefix))) return false
     if (state.error) return true
     const took = state.dataUpdatedAt - (begun.get(query) ?? state.dataUpdatedAt)
     const spacing = Math.min(LONGEST_SPACING_MS, took * SPACING_PER_READING)
-    return queryKey[0] !== 'record-detail' && Date.now() - state.dataUpdatedAt >= spacing
+    return !readOnce.has(queryKey[0]) && Date.now() - state.dataUpdatedAt >= spacing
   }
   return {
     /** Hears how long each reading takes. Returns its end. */

@@ -47,11 +47,12 @@ afterEach(cleanup)
 
 const show = () => {
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } })
-  return render(
+  render(
     <QueryClientProvider client={client}>
       <ProjectTaskBoardPage id="P/1" />
     </QueryClientProvider>,
   )
+  return client
 }
 const column = (name: string) => screen.getByRole('region', { name })
 const status = (id: string) => screen.findByRole<HTMLButtonElement>('combobox', { name: `Task ${id} status` })
@@ -101,6 +102,30 @@ it('merges its pages, places every task and sums up what is loaded', async () =>
   expect(column('Done').textContent).toContain(
     'Done1Priority unavailableTask 3No description available.Task progress 100%',
   )
+})
+
+it('loads more tasks once the board, which is being read anew, has been', async () => {
+  let answer: () => void = () => {}
+  const read: number[] = []
+  pages = number => {
+    read.push(number)
+    const known = page({ tasks: [task(`${number}`)], taskPage: number, hasMore: number === 1, taskTotal: 2 })
+    if (read.length !== 2) return known
+    return new Promise(resolve => {
+      answer = () => resolve(known)
+    })
+  }
+  const client = show()
+  await screen.findByText('Showing 1 of 2 tasks')
+  void client.refetchQueries()
+  await waitFor(() => expect(read).toEqual([1, 1]))
+  const more = await screen.findByRole<HTMLButtonElement>('button', { name: 'Load more tasks' })
+  fireEvent.click(more)
+  await waitFor(() => expect([more.textContent, more.disabled]).toEqual(['Loading…', true]))
+  expect(read).toEqual([1, 1])
+  await act(async () => answer())
+  await screen.findByText('Showing 2 of 2 tasks')
+  expect(read).toEqual([1, 1, 2])
 })
 
 it('moves a task only once the server has, and one at a time', async () => {

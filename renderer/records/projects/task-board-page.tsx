@@ -11,6 +11,7 @@ import {
   Spinner,
   StateView,
   useFocusKept,
+  useNextPageRun,
   useReading,
 } from '../../kit/index.ts'
 import { navigate, pathSegment } from '../../shell/index.ts'
@@ -199,8 +200,8 @@ const Footer = ({
   source: TaskSource
   problem: Reading['nextProblem']
 }) => {
-  const { hasNextPage, isFetching, isFetchingNextPage, fetchNextPage } = source
-  useFocusKept(isFetchingNextPage)
+  const { running, loadMore } = useNextPageRun(source)
+  useFocusKept(running)
   return (
     <footer className={styles.footer}>
       <span>{total === null ? `${tasks.length} tasks loaded` : `Showing ${tasks.length} of ${total} tasks`}</span>
@@ -214,15 +215,10 @@ const Footer = ({
           </Button>
         </>
       ) : (
-        hasNextPage && (
-          // Another read under way, such as that after a change, must come to its end.
-          <Button
-            disabled={isFetching}
-            aria-busy={isFetchingNextPage || undefined}
-            onClick={() => void fetchNextPage()}
-          >
-            {isFetchingNextPage && <Spinner />}
-            {isFetchingNextPage ? 'Loading…' : 'Load more tasks'}
+        source.hasNextPage && (
+          <Button disabled={running} aria-busy={running || undefined} onClick={loadMore}>
+            {running && <Spinner />}
+            {running ? 'Loading…' : 'Load more tasks'}
           </Button>
         )
       )}
