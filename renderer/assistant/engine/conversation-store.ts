@@ -10,6 +10,8 @@ export class ConversationStore {
   /** Stands for the shown conversation: another one whenever the user has gone to another chat or a new one. */
   view = {}
   private readonly state
+  /** The page's notice tells that the open chat couldn't be read. */
+  private isUnread = false
 
   constructor(clock: Pick<Clock, 'now'>) {
     this.state = createStore<ConversationState>(() => emptyConversation(clock.now()))
@@ -18,7 +20,19 @@ export class ConversationStore {
   readonly get = (): ConversationState => this.state.getState()
 
   set(patch: Partial<ConversationState>): void {
+    // The same sentence may come of the settings, which are read at the same time.
+    if (patch.error !== undefined && patch.error !== this.get().error) this.isUnread = false
     this.state.setState(patch)
+  }
+
+  /** The notice goes once the chat has been read. */
+  tellUnread(error: string): void {
+    this.set({ error })
+    this.isUnread = true
+  }
+
+  noteRead(): void {
+    if (this.isUnread) this.set({ error: '' })
   }
 
   /** `sendKey` names the view from which a message is on its way. */

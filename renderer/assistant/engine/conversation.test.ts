@@ -246,6 +246,27 @@ it('opens a chat once the connection lives again that could not be opened withou
   expect([bodies(), conversation.get().error]).toEqual([['Message 10', 'Message 11'], ''])
 })
 
+it('says no more that a chat couldn’t be read once it has been, but still that a message couldn’t be sent', async () => {
+  const assistant = withChats(1)
+  const unreachable = () => new Error('Check your connection.')
+  for (const name of ['messages', 'settings'] as const) assistant.instead.set(name, [unreachable])
+  const { conversation, bodies } = await openPage(assistant, 1)
+  expect([bodies(), conversation.get().error]).toEqual([[], 'Check your connection.'])
+  assistant.loses = () => true
+  const readAgain = async () => {
+    assistant.happen(1, 'completed')
+    await conversation.refreshChats()
+    await quiet()
+  }
+  await readAgain()
+  expect([bodies(), conversation.get().error]).toEqual([['Message 10', 'Message 11'], ''])
+  assistant.instead.set('send', [unreachable])
+  await conversation.send('Hello')
+  assistant.write(1, 'vyn', { body: 'Missed' })
+  await readAgain()
+  expect([bodies().at(-1), conversation.get().error]).toEqual(['Missed', 'Check your connection.'])
+})
+
 it('holds references until it is known whether the account may refer to files', async () => {
   const { conversation } = await openPage(withChats(1))
   const file = (id: number) =>

@@ -83,7 +83,7 @@ export class DocumentFeedback {
       await this.parts.list.refresh()
     } catch (failure) {
       const fallback = 'Feedback was accepted. Reconnect to see the latest response.'
-      if (isInView()) this.store.set({ error: messageOf(failure, fallback) })
+      if (isInView()) this.store.tellUnread(messageOf(failure, fallback))
     }
   }
 }

@@ -166,7 +166,7 @@ export class Opening {
       // Nobody but the list knows whether it is an archived one.
       if (!isListed && isOwner()) void this.parts.list.refresh({ anew: true })
     } catch (failure) {
-      if (isOwner()) this.store.set({ error: messageOf(failure, 'That chat could not be opened.') })
+      if (isOwner()) this.store.tellUnread(messageOf(failure, 'That chat could not be opened.'))
       // Deleted elsewhere, or no longer this account's: what was read of it earlier isn't shown any more.
       const isOver = failureKind(failure) === 'gone' || failureKind(failure) === 'refused'
       if (isOwner() && !isRead && isOver) this.forget(id)
@@ -217,7 +217,7 @@ export class Opening {
       if (isBehind()) await this.parts.transcript.reconcile(id)
       if (isBehind()) await this.parts.transcript.reconcile(id)
     } catch (failure) {
-      if (isOwner()) this.store.set({ error: messageOf(failure, NOT_RECONCILED) })
+      if (isOwner()) this.store.tellUnread(messageOf(failure, NOT_RECONCILED))
     }
   }
 

@@ -247,7 +247,7 @@ export class Sender {
       if (this.isInView(sending)) await this.parts.transcript.reconcile(chatId)
       await this.parts.list.refresh()
     } catch (failure) {
-      if (this.isInView(sending)) this.store.set({ error: messageOf(failure, 'Vyn AI stopped responding.') })
+      if (this.isInView(sending)) this.store.tellUnread(messageOf(failure, 'Vyn AI stopped responding.'))
     }
   }
 

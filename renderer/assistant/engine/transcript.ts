@@ -72,7 +72,10 @@ export class Transcript {
       const page = await this.parts.service.messages(after > 0 ? { chatId: id, after } : { chatId: id })
       if (!isOwner()) return null
       for (const message of page.messages) messages.push(message)
-      if (page.messages.length < MAX_TRANSCRIPT_MESSAGES) return { chat: page.chat, messages }
+      if (page.messages.length < MAX_TRANSCRIPT_MESSAGES) {
+        this.store.noteRead()
+        return { chat: page.chat, messages }
+      }
       const newest = page.messages.at(-1)?.id ?? 0
       if (newest <= after) throw new Error('Vyn returned a transcript page that did not advance.')
       after = newest
@@ -225,7 +228,7 @@ export class Transcript {
   /** The page's notice tells of it, as long as the chat is open. */
   showFailure(work: Promise<void>, id: number, fallback: string): void {
     work.catch(failure => {
-      if (this.store.isShown && this.store.get().chatId === id) this.store.set({ error: messageOf(failure, fallback) })
+      if (this.store.isShown && this.store.get().chatId === id) this.store.tellUnread(messageOf(failure, fallback))
     })
   }
 }
