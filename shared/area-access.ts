@@ -11,13 +11,29 @@ export interface AccountRights {
 /** Nobody, who may open nothing. */
 export const noRights: AccountRights = { permissions: [], companies: [] }
 
+/** The kinds of record. Whatever has something for each of them is typed by this list, so that none is forgotten. */
+export const recordDomains = [
+  'contacts',
+  'inventory',
+  'sales',
+  'purchases',
+  'expenses',
+  'wallet',
+  'projects',
+  'settings',
+] as const
+export type RecordDomain = (typeof recordDomains)[number]
+
+/** Contacts have rights by kind: see contact-access.ts. */
+export type BusinessArea = 'dashboard' | Exclude<RecordDomain, 'contacts'>
+
 interface Need {
   permissions: readonly ProjectedPermission[]
   /** What it shows belongs to a company. */
   company?: true
 }
 
-const needs = {
+const needs: Readonly<Record<BusinessArea, Need>> = {
   dashboard: { permissions: ['dashboard'], company: true },
   sales: { permissions: ['dashboard', 'sales'], company: true },
   purchases: { permissions: ['dashboard', 'purchases'], company: true },
@@ -26,10 +42,7 @@ const needs = {
   inventory: { permissions: ['inventory'] },
   projects: { permissions: ['projects'] },
   wallet: { permissions: ['wallet'] },
-} as const satisfies Record<string, Need>
-
-/** Contacts have rights by kind: see contact-access.ts. */
-export type BusinessArea = keyof typeof needs
+}
 
 export const isBusinessArea = (name: unknown): name is BusinessArea =>
   typeof name === 'string' && Object.hasOwn(needs, name)
@@ -38,10 +51,8 @@ const hasCompanyWorkspace = ({ permissions, companies }: AccountRights, permissi
   companies.length > 0 && permissions.includes(permission)
 
 export const mayOpenArea = (account: AccountRights, area: BusinessArea): boolean => {
-  const need: Need = needs[area]
-  return need.permissions.every(name =>
-    need.company ? hasCompanyWorkspace(account, name) : account.permissions.includes(name),
-  )
+  const { permissions, company } = needs[area]
+  return permissions.every(name => (company ? hasCompanyWorkspace(account, name) : account.permissions.includes(name)))
 }
 
 export const mayOpenAnyArea = (account: AccountRights): boolean =>

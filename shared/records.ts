@@ -4,6 +4,7 @@ import type { counted } from './requests/common.ts'
 import type { RecordSummary } from './requests/records.ts'
 import type { Read } from './requests/shapes.ts'
 
+export type { RecordDomain } from './area-access.ts'
 export type { ContactPage, ContactSummary } from './requests/contacts.ts'
 export type { StockMovementRow } from './requests/products.ts'
 export type {
@@ -12,7 +13,6 @@ export type {
   PurchaseInvoiceSummary,
   RecordActions,
   RecordDetail,
-  RecordDomain,
   RecordField,
   RecordSummary,
 } from './requests/records.ts'

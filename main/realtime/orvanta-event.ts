@@ -1,17 +1,6 @@
+import { isBusinessArea } from '../../shared/area-access.ts'
 import { z } from '../../shared/checks.ts'
 import type { OrvantaEvent } from '../../shared/realtime.ts'
-
-const eventDomains = [
-  'dashboard',
-  'sales',
-  'purchases',
-  'inventory',
-  'customers',
-  'expenses',
-  'projects',
-  'wallet',
-  'settings',
-] as const
 
 const eventActions = ['created', 'updated', 'submitted', 'cancelled', 'deleted'] as const
 
@@ -23,7 +12,7 @@ const orvantaEvent = z.object({
   type: text(240),
   doctype: text(240),
   document: text(240),
-  domain: z.enum(eventDomains),
+  domain: z.string().refine(name => name === 'customers' || isBusinessArea(name)),
   action: z.enum(eventActions),
   invalidate: z.array(text(60)).max(50),
   occurred_at: text(80),

@@ -1,6 +1,6 @@
 // Which business areas an account may open: the build must have them and the permissions allow them.
 
-import { type AccountRights, type BusinessArea, mayOpenArea } from '../../shared/area-access.ts'
+import { type AccountRights, type BusinessArea, mayOpenArea, type RecordDomain } from '../../shared/area-access.ts'
 import { type ContactAccess, contactAccess } from '../../shared/contact-access.ts'
 import { type BuildCapability, releaseCapabilities } from './release-capabilities.ts'
 
@@ -38,20 +38,7 @@ export const releaseInventoryAccess = (account: AccountRights): InventoryAccess 
   }
 }
 
-/** The areas whose records have a detail. */
-export const detailDomains = [
-  'sales',
-  'purchases',
-  'contacts',
-  'inventory',
-  'expenses',
-  'projects',
-  'wallet',
-  'settings',
-] as const
-export type DetailDomain = (typeof detailDomains)[number]
-
-const detailAccess: Record<DetailDomain, (account: AccountRights) => boolean> = {
+const detailAccess: Record<RecordDomain, (account: AccountRights) => boolean> = {
   sales: releaseSalesAccess,
   purchases: releasePurchaseAccess,
   contacts: account => releaseContactAccess(account).directory,
@@ -62,5 +49,5 @@ const detailAccess: Record<DetailDomain, (account: AccountRights) => boolean> = 
   settings: releaseSettingsAccess,
 }
 
-export const releaseDetailAccess = (domain: DetailDomain, account: AccountRights): boolean =>
+export const releaseDetailAccess = (domain: RecordDomain, account: AccountRights): boolean =>
   detailAccess[domain](account)

@@ -2,6 +2,7 @@
 // beginnings. The user's own changes and those that events tell of follow the same table.
 
 import { partialMatchKey, type Query, type QueryClient } from '@tanstack/react-query'
+import type { RecordDomain } from '../../shared/area-access.ts'
 import type { OrvantaEvent } from '../../shared/realtime.ts'
 import { isRefusal } from '../kit/index.ts'
 import { ownChanges } from './query-client.ts'
@@ -17,17 +18,7 @@ const customers: readonly KeyPrefix[] = [
   ['sales-invoice-options'],
 ]
 
-type EventScope =
-  | 'dashboard'
-  | 'sales'
-  | 'purchases'
-  | 'inventory'
-  | 'customers'
-  | 'contacts'
-  | 'expenses'
-  | 'projects'
-  | 'wallet'
-  | 'settings'
+type EventScope = 'dashboard' | 'customers' | RecordDomain
 
 export const scopeToQueries: Table<EventScope> = {
   dashboard: [['dashboard'], ['dashboard-activity']],

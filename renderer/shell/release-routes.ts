@@ -1,11 +1,9 @@
 // The paths that name a record or an editor, and which of them an account may open.
 
-import type { AccountRights } from '../../shared/area-access.ts'
+import { type AccountRights, type RecordDomain, recordDomains } from '../../shared/area-access.ts'
 import { type ContactKind, contactKinds } from '../../shared/contact-access.ts'
 import { hasControlCharacters } from '../../shared/plain-checks.ts'
 import {
-  type DetailDomain,
-  detailDomains,
   releaseContactAccess,
   releaseDetailAccess,
   releaseExpenseAccess,
@@ -119,10 +117,10 @@ export const matchReleaseProjectTaskBoardRoute = (path: string): { encodedId: st
 }
 
 /** Contacts have a route of their own. */
-type RecordDomain = Exclude<DetailDomain, 'contacts'>
+type RoutedDomain = Exclude<RecordDomain, 'contacts'>
 
 /** Over which list a record opens. */
-export const recordLists: Readonly<Record<RecordDomain, string>> = {
+export const recordLists: Readonly<Record<RoutedDomain, string>> = {
   sales: '/sales/invoices',
   purchases: '/purchases/invoices',
   inventory: '/inventory/products',
@@ -133,14 +131,14 @@ export const recordLists: Readonly<Record<RecordDomain, string>> = {
 }
 
 interface DetailRoute {
-  domain: RecordDomain
+  domain: RoutedDomain
   encodedId: string
   fullPage: boolean
 }
 
 export const matchReleaseDetailRoute = (path: string): DetailRoute | null => {
   const found = parts('recordDetail', /^\/(?<domain>[^/]+)\/(?<id>[^/]+)(?<full>\/full)?$/, path)
-  const domain = detailDomains.find(name => name === found?.domain)
+  const domain = recordDomains.find(name => name === found?.domain)
   if (!found?.id || !domain || domain === 'contacts') return null
   const fullPage = found.full !== undefined
   if (fullPage && domain !== 'inventory') return null
@@ -177,7 +175,7 @@ export const isReleaseRoute = (path: string, account?: AccountRights): boolean =
   return access !== null && (!account || access(account))
 }
 
-export const notificationDomains: Readonly<Record<string, DetailDomain>> = {
+export const notificationDomains: Readonly<Record<string, RecordDomain>> = {
   'Sales Invoice': 'sales',
   'Purchase Invoice': 'purchases',
   Item: 'inventory',

@@ -1,5 +1,6 @@
 // The lists of all kinds of records, what is known of one of them, and the search for them.
 
+import { type RecordDomain, recordDomains } from '../area-access.ts'
 import {
   amount,
   anything,
@@ -46,23 +47,22 @@ const closed = {
   archived: absent,
 }
 
+const ofKind = <const Kinds extends readonly RecordDomain[]>(...kinds: Kinds) => oneOf(...kinds)
+
 const listed = either(
   'domain',
-  inPeriod({ ...closed, ...listing, ...filters, domain: oneOf('sales', 'purchases'), invoice_view }),
+  inPeriod({ ...closed, ...listing, ...filters, domain: ofKind('sales', 'purchases'), invoice_view }),
   inPeriod({
     ...closed,
     ...listing,
-    domain: oneOf('expenses', 'wallet'),
+    domain: ofKind('expenses', 'wallet'),
     company: optional(name),
     shift_id: optional(shiftId),
   }),
-  record({ ...closed, ...noDates, ...listing, ...scope, domain: oneOf('inventory'), archived: optional(flag) }),
-  record({ ...closed, ...noDates, ...listing, domain: oneOf('projects'), company: optional(name) }),
-  record({ ...closed, ...noDates, ...listing, domain: oneOf('settings'), invoice_view }),
+  record({ ...closed, ...noDates, ...listing, ...scope, domain: ofKind('inventory'), archived: optional(flag) }),
+  record({ ...closed, ...noDates, ...listing, domain: ofKind('projects'), company: optional(name) }),
+  record({ ...closed, ...noDates, ...listing, domain: ofKind('settings'), invoice_view }),
 )
-
-const domains = ['contacts', 'inventory', 'sales', 'purchases', 'expenses', 'wallet', 'projects', 'settings'] as const
-export type RecordDomain = (typeof domains)[number]
 
 // --- Answers ---
 
@@ -169,7 +169,7 @@ export const recordRequests = {
   purchase_invoice_summary: { asks: inPeriod(filters), gives: purchaseSummary },
   record_detail: {
     asks: where(
-      record({ domain: oneOf(...domains), name, contact_kind: optional(kind) }),
+      record({ domain: oneOf(...recordDomains), name, contact_kind: optional(kind) }),
       'a kind for contacts alone',
       ({ domain, contact_kind }) => domain === 'contacts' || contact_kind === undefined,
     ),
