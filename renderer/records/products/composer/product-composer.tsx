@@ -128,7 +128,7 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
     saving.save(async mayGoOn => {
       const { permitted, now } = await readPermitted()
       mayGoOn()
-      const payload = savePayload(draft, { isNew, permitted })
+      const payload = savePayload(draft, { isNew, permitted, companies: useAppStore.getState().session?.companies })
       if (!isNew && Object.keys(payload).length === 0) {
         throw new Error('No permitted product changes are available to save.')
       }

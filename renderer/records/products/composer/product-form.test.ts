@@ -24,6 +24,7 @@ const options = {
   itemGroups: ['Cups', 'Pans'],
   uoms: ['Box', 'Nos'],
   companies,
+  createFields: ['company'],
 } as ProductComposerOptions
 const complete = { itemCode: 'MUG', itemName: 'Mug' }
 const draft = (fields: Partial<ProductFormState> = {}, changed: ProductField[] = []): ProductDraft => ({
@@ -42,7 +43,9 @@ const unit = (uom: string, conversionFactor: number | '') => ({ clientKey: uom, 
 
 it('fills in what is most likely', () => {
   expect(newProduct(options)).toMatchObject({ itemGroup: 'Cups', stockUom: 'Nos', company: 'North' })
-  expect([newProduct(options, 'East').company, newProduct(options, 'Gone').company]).toEqual(['East', 'North'])
+  const inView = (name: string, createFields = ['company']) => newProduct({ ...options, createFields }, name).company
+  // Where the company can't be sent, the site takes the first one.
+  expect([inView('East'), inView('Gone'), inView('East', [])]).toEqual(['East', 'North', 'North'])
   expect(newProduct({ ...options, itemGroups: [], uoms: ['Box'], companies: [] })).toMatchObject({
     itemGroup: '',
     stockUom: 'Box',
@@ -138,7 +141,8 @@ it('asks for the prices that were taken out until they are entered', () => {
 })
 
 it('sends of a new product what it needs and what was entered', () => {
-  const sent = (one: ProductDraft) => savePayload(one, { isNew: true, permitted: everything })
+  const sent = (one: ProductDraft, own = companies) =>
+    savePayload(one, { isNew: true, permitted: everything, companies: own })
   const base = { ...complete, itemGroup: 'Cups', stockUom: 'Nos', company: 'North' }
   const variantAttributes = [attribute('a', 1)]
   // Switched to "Variable" and back.
@@ -157,6 +161,9 @@ it('sends of a new product what it needs and what was entered', () => {
     'sellingPrice',
   ])
   expect(sent(variable)).toEqual({ ...base, productType: 'variable', variantAttributes })
+  // A company that isn't the account's own would be refused: only who chose it hears of that.
+  const sentCompany = (changed: ProductField[]) => sent(draft({}, changed), []).company
+  expect([sentCompany([]), sentCompany(['company'])]).toEqual([undefined, 'North'])
 })
 
 it('sends of a stored product what was changed and may still be', () => {

@@ -111,15 +111,16 @@ const emptyForm: ProductFormState = {
   openingStock: [],
 }
 
-/** Of the company that is looked at, else of the first one. */
+/** Of the company that is looked at, else of the first one, as the site has it for whoever may not choose. */
 export const newProduct = (
-  { itemGroups, uoms, companies }: ProductComposerOptions,
+  { itemGroups, uoms, companies, createFields }: ProductComposerOptions,
   inView?: string,
 ): ProductFormState => ({
   ...emptyForm,
   itemGroup: itemGroups[0] ?? '',
   stockUom: uoms.includes('Nos') ? 'Nos' : (uoms[0] ?? ''),
-  company: (companies.find(({ name }) => name === inView) ?? companies[0])?.name ?? '',
+  company:
+    (companies.find(({ name }) => name === inView && createFields.includes('company')) ?? companies[0])?.name ?? '',
 })
 
 export const storedProduct = (
@@ -287,16 +288,24 @@ export const blockedReason = ({ form, changed }: ProductDraft, isNew: boolean): 
 export const openingRows = ({ openingStock }: ProductFormState) =>
   openingStock.filter(({ quantity }) => isAboveZero(quantity))
 
-/** Of a stored product only what was changed; of all only what is `permitted` now. */
+/**
+ * Of a stored product only what was changed; of all only what is `permitted` now. The account may name its own `companies`
+ * alone, so another one that was filled in is left to the site.
+ */
 export const savePayload = (
   { form, changed }: ProductDraft,
-  { isNew, permitted }: { isNew: boolean; permitted: readonly string[] },
+  {
+    isNew,
+    permitted,
+    companies = [],
+  }: { isNew: boolean; permitted: readonly string[]; companies?: readonly { name: string }[] },
 ): ProductSavePayload => {
   const isVariable = form.productType === 'variable'
   const opening = openingRows(form)
+  const sendsCompany = opening.length > 0 || companies.some(({ name }) => name === form.company)
   const isIncluded = (field: ProductField) =>
     changed.has(field) ||
-    (isNew && (requiredCreateFields.some(one => one === field) || (field === 'company' && form.company !== '')))
+    (isNew && (requiredCreateFields.some(one => one === field) || (field === 'company' && sendsCompany)))
   const values: ProductSavePayload = {
     ...form,
     productType: form.productType === 'variant' ? undefined : form.productType,
