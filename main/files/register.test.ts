@@ -60,7 +60,7 @@ beforeEach(() => {
       return session
     },
     upToDateSession: async () => session,
-    expireRefused: async () => {},
+    afterRefusal: async (refusal: SessionExpiredError) => refusal.otherwise ?? refusal,
     isJustGiven: () => false,
   }
   const scripted = scriptedRequests()

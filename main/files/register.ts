@@ -17,7 +17,7 @@ import { writeCopy } from './opened-copies.ts'
 import { planUpload } from './upload-plan.ts'
 
 interface FilesIpcServices {
-  broker: Pick<SessionParts['broker'], 'active' | 'upToDateSession' | 'renewRefused' | 'expireRefused' | 'isJustGiven'>
+  broker: Pick<SessionParts['broker'], 'active' | 'upToDateSession' | 'renewRefused' | 'afterRefusal' | 'isJustGiven'>
   files: FilesService
   dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>
   opener: Pick<Opener, 'path'>
@@ -49,12 +49,16 @@ export const registerFilesIpc = (
       return act(session, input)
     })
   }
-  /** The newer record of a session whose credential was refused; null when the session has ended for it. */
-  const successorOf = async (refused: DesktopSession): Promise<DesktopSession | null> => {
-    if (refused.backend === 'vyn') return broker.renewRefused(refused)
-    await broker.expireRefused(refused)
+  /** The newer record of a session whose credential was refused; without one, fails with what the refusal comes to. */
+  const successorOf = async (refused: DesktopSession, refusal: SessionExpiredError): Promise<DesktopSession> => {
+    if (refused.backend === 'vyn') {
+      if (refusal.otherwise && broker.isJustGiven(refused)) throw refusal.otherwise
+      return broker.renewRefused(refused)
+    }
+    const failure = await broker.afterRefusal(refusal, refused)
     const { active } = broker
-    return active !== refused && sameIdentity(refused, active) ? active : null
+    if (active === refused || !sameIdentity(refused, active)) throw failure
+    return active
   }
   /**
    * A credential may be replaced while a file is on its way. Whoever refuses the old one has done nothing yet, so the
@@ -65,10 +69,7 @@ export const registerFilesIpc = (
       return await work(session)
     } catch (failure) {
       if (!(failure instanceof SessionExpiredError)) throw failure
-      if (failure.otherwise && broker.isJustGiven(session)) throw failure.otherwise
-      const successor = await successorOf(session)
-      if (!successor) throw failure
-      return work(successor).catch((again: unknown) => {
+      return work(await successorOf(session, failure)).catch((again: unknown) => {
         throw again instanceof SessionExpiredError && again.otherwise ? again.otherwise : again
       })
     }

@@ -74,6 +74,10 @@ const kindOf = (answer: HttpResponse | null): FailureKind => {
   return kindOfAnswer(answer?.status, isSiteFailure(body) || writtenMessage(normalizeFailure(body)) !== '')
 }
 
+/** The token was refused: the site leaves no doubt of that in its own words alone. Any other failure stays what it is. */
+const orExpiry = (answer: HttpResponse | null, failure: Error): Error =>
+  refusesCredential(answer) ? new SessionExpiredError(isSiteFailure(answer?.json()) ? undefined : failure) : failure
+
 /** One workspace, asked with the token of the registered device. */
 export class ErpNextSite {
   constructor(
@@ -119,10 +123,9 @@ export class ErpNextSite {
     })
     if (!answer || answer.status >= 300) {
       this.log('warn', 'File download failed', { status: answer?.status })
-      if (refusesCredential(answer)) throw new SessionExpiredError()
       if (answer?.status === 403) throw new PermissionDeniedError('You do not have permission to download this file')
       if (answer?.status === 404) throw new KnownFailure('gone', 'This file is no longer in your workspace')
-      throw new KnownFailure(kindOf(answer), 'Orvanta could not download this file')
+      throw orExpiry(answer, new KnownFailure(kindOf(answer), 'Orvanta could not download this file'))
     }
     if (answer.bytes.length === 0) throw new KnownFailure('declined', 'Your workspace returned an empty file')
     const mimeType = mimeTypeOf(answer.headers)
@@ -148,9 +151,8 @@ export class ErpNextSite {
       status: answer?.status,
       excType: exceptionName(failure),
     })
-    if (refusesCredential(answer)) throw new SessionExpiredError()
     if (answer?.status === 403) throw new PermissionDeniedError(PDF_NOT_ALLOWED)
-    throw new KnownFailure(kindOf(answer), erpNextErrorMessage(failure, answer?.status))
+    throw orExpiry(answer, new KnownFailure(kindOf(answer), erpNextErrorMessage(failure, answer?.status)))
   }
 
   /** The answer is null when nothing was answered. */
@@ -177,7 +179,8 @@ export class ErpNextSite {
     const failure = normalizeFailure(answer?.json())
     const excType = exceptionName(failure)
     this.log('warn', message, { path, status, excType })
-    if (refusesCredential(answer)) return new SessionExpiredError()
+    if (refusesCredential(answer))
+      return orExpiry(answer, new KnownFailure(kindOf(answer), erpNextErrorMessage(failure, status)))
     if (status === 403 || excType === 'PermissionError') return new PermissionDeniedError(refusalMessage(failure))
     const sentence = erpNextErrorMessage(failure, status)
     if (neverLeft) return new NotSentError(sentence)

@@ -88,15 +88,13 @@ describe('an operation of the assistant', () => {
   it.each([
     ['asks for a new sign-in where the workspace has ended the session', 'refused', null],
     ['leaves a workspace signed in that refuses new proofs alone', 'ok', 'ada'],
-  ] as const)('%s', async (_name, renewal, user) => {
-    const { auth, broker, clock, proofs } = await workspace(30 * MINUTE)
-    auth.answer = call => (call === 'refresh' ? renewal : 'refused')
-    for (const _ of [1, 2, 3]) {
-      await expect(proofs.withVynAiSession(operation(1))).rejects.toThrow()
-      await clock.pass(6 * MINUTE)
-    }
+  ] as const)('%s', async (_name, check, user) => {
+    const { auth, broker, proofs } = await workspace(30 * MINUTE)
+    auth.answer = call => (call === 'check' ? check : 'refused')
+    await expect(proofs.withVynAiSession(operation(1))).rejects.toThrow()
     expect(broker.active?.user.id ?? null).toBe(user)
-    expect(auth.calls.filter(call => call === 'refresh')).toHaveLength(1)
+    // The screens would all be read anew.
+    expect(auth.calls).not.toContain('refresh')
   })
 
   it('ends a Vyn POS session whose renewed credential is rejected too', async () => {

@@ -50,7 +50,6 @@ interface ProofServices {
 const VYN_PROOF_MINIMUM_REMAINING_MS = 15_000
 const VYN_AI_PROOF_RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000, 3_600_000]
 const REALTIME_RETRY_WINDOW_MS = 60_000
-const SESSION_CHECK_PAUSE_MS = 60 * 60_000
 
 const sessionChanged = () => new Error('Your Orvanta session changed while Vyn AI was reconnecting.')
 const notReconnected = () =>
@@ -67,8 +66,6 @@ export class AssistantProofUpkeep {
   /** The record whose proof was last renewed for the realtime service, and until when that counts. */
   private realtimeAuthRetry: { session: DesktopSession; until: number } | null = null
   private stopRecovery: Stop | null = null
-  /** A token that was renewed although proofs are refused, and until when that isn't tried again. */
-  private knownGood: { token: string; until: number } | null = null
 
   constructor(
     private readonly broker: SessionBroker,
@@ -179,25 +176,11 @@ export class AssistantProofUpkeep {
       const current = this.broker.continuation(expected)
       if (!current) throw sessionChanged()
       log('warn', 'Enterprise Vyn AI proof exchange deferred', { name: errorName(failure) })
-      if (failure instanceof SessionExpiredError && current.vyn && !this.broker.isJustGiven(current))
-        await this.endIfOver(current)
-      throw notReconnected()
+      if (!(failure instanceof SessionExpiredError) || !current.vyn) throw notReconnected()
+      // A site may refuse new proofs alone. A message that was refused waits for the next sign-in only if its page has
+      // gone before it hears of the refusal.
+      throw await this.broker.afterRefusal(new SessionExpiredError(notReconnected()), current)
     }
-  }
-
-  /**
-   * A site may refuse new proofs alone, so the session's renewal tells, once in a while: it has every screen read anew.
-   * A message that was refused waits for the next sign-in only if its page has gone before it hears of the refusal.
-   */
-  private async endIfOver(session: DesktopSession): Promise<void> {
-    const { clock } = this.services
-    if (this.knownGood?.token === session.token && clock.now() < this.knownGood.until) return
-    const renewal = await this.broker.renewActiveSession(session).catch((failure: Error) => failure)
-    if (!(renewal instanceof Error))
-      this.knownGood = { token: renewal.token, until: clock.now() + SESSION_CHECK_PAUSE_MS }
-    if (!(renewal instanceof SessionExpiredError) || this.broker.active !== session) return
-    await this.broker.expireSession(true)
-    throw renewal
   }
 
   private async renewVynSession(expected: DesktopSession): Promise<DesktopSession> {

@@ -24,7 +24,7 @@ type SessionEnd = 'expired' | 'logout'
 export type SessionObserver = (session: DesktopSession | null, reason?: SessionEnd) => void
 
 interface BrokerServices {
-  auth: Pick<AuthService, 'restore' | 'kept' | 'refresh' | 'logout' | 'discard' | 'close' | 'replacesToken'>
+  auth: Pick<AuthService, 'restore' | 'kept' | 'refresh' | 'isOver' | 'logout' | 'discard' | 'close' | 'replacesToken'>
   api: Pick<ApiClient, 'configure'>
   realtime: Pick<RealtimeService, 'connect' | 'disconnect' | 'reconnectEnterpriseVynAi'>
   dashboardCache: Pick<DashboardCache, 'clear'>
@@ -305,17 +305,22 @@ export class SessionBroker {
   }
 
   /**
-   * What a refused request comes to. Where the refusal leaves open whether the session is over, a renewal tells: one
-   * resource that refuses everybody signs nobody out.
+   * What a refused request comes to. Where the refusal leaves open whether the session is over, a renewal tells, or the
+   * workspace's site: one resource that refuses everybody signs nobody out.
    */
   async afterRefusal(
     refusal: SessionExpiredError,
     refused: DesktopSession | null,
     clearDashboardCache = true,
   ): Promise<Error> {
-    if (refusal.otherwise && refused?.backend === 'vyn') {
+    const { otherwise } = refusal
+    if (otherwise && refused?.backend === 'vyn') {
       if (!this.isJustGiven(refused)) await this.renewRefused(refused)
-      return refusal.otherwise
+      return otherwise
+    }
+    if (otherwise && refused) {
+      const isOver = (await this.counts(refused)) && (await this.services.auth.isOver(refused))
+      if (!isOver) return otherwise
     }
     await this.expireRefused(refused, clearDashboardCache)
     return refusal
@@ -326,11 +331,14 @@ export class SessionBroker {
    * come back long after its credential was renewed. A renewal that is running decides first.
    */
   async expireRefused(refused: DesktopSession | null, clearDashboardCache = true): Promise<void> {
+    if (await this.counts(refused)) await this.expireSession(clearDashboardCache)
+  }
+
+  private async counts(refused: DesktopSession | null): Promise<boolean> {
     if (this.renewal) await settled(this.renewal.promise)
     if (refused?.backend === 'erpnext') await this.enterpriseCredentials
     const { session } = this
-    if (session === refused || (session && refused && sameEnterprisePrimary(refused, session)))
-      await this.expireSession(clearDashboardCache)
+    return session === refused || (session !== null && refused !== null && sameEnterprisePrimary(refused, session))
   }
 
   /**

@@ -147,6 +147,17 @@ it.each([
 })
 
 it.each([
+  ['one resource alone', 'orvanta.desktop_api.product_options', 'returned 401', []],
+  ['all, as the session is over', '/api/method/*', 'Please sign in again', ['sessionExpired']],
+])('meets a workspace that refuses %s without a word', async (_what, path, sentence, events) => {
+  const running = await start()
+  await running.signIn('erpnext')
+  services.switches.fault({ path, status: 401, body: '', times: 0 })
+  await expect(running.ask('apiRequest', read)).rejects.toThrow(sentence)
+  expect(running.events).toEqual(events)
+})
+
+it.each([
   ['vyn', 2, true],
   ['vyn', 400, false],
   ['erpnext', 400, false],

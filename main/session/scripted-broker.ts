@@ -17,7 +17,7 @@ export const DAY = 24 * HOUR
 
 /** What the servers say to one call. A proof may cost the workspace's token: "rotated" fails after that, "both" doesn't. */
 export type Outcome = 'ok' | 'network' | 'refused' | 'rotated' | 'both'
-export type Call = 'signIn' | 'restore' | 'refresh' | 'revoke' | 'proof' | 'exchange'
+export type Call = 'signIn' | 'restore' | 'refresh' | 'check' | 'revoke' | 'proof' | 'exchange'
 
 class ScriptedAuth {
   file: DesktopSession | null = null
@@ -112,6 +112,11 @@ class ScriptedAuth {
     this.use(session.token)
     await this.ask('refresh')
     return this.replace(session, stretch)
+  }
+
+  async isOver(session: DesktopSession): Promise<boolean> {
+    this.use(session.token)
+    return (await this.ask('check').catch(failure => failure)) instanceof SessionExpiredError
   }
 
   async logout(session: DesktopSession | null): Promise<void> {

@@ -156,6 +156,11 @@ export class AuthService {
     return session.backend === 'vyn' ? this.vynSessions.refresh(session) : this.enterprise.refresh(session)
   }
 
+  /** For a workspace where a refused request leaves it open whether the session is over. */
+  isOver(session: DesktopSession): Promise<boolean> {
+    return this.enterprise.isOver(session)
+  }
+
   /** The file comes first, so that no crash or slow server leaves a session behind; then the newest credential. */
   async logout(session: DesktopSession | null): Promise<void> {
     const newest = this.keeper.newestOf(session)

@@ -49,6 +49,7 @@ type Prove = (session: DesktopSession, hold: Hold) => Promise<DesktopSession>
 type InTime = (proof: Promise<DesktopSession>) => Promise<DesktopSession>
 
 const REVOCATION_TIMEOUT = 10_000
+const CHECK_TIMEOUT = 10_000
 const ASSISTANT_PATIENCE_MS = 5_000
 const ROTATION_PAUSE_MS = 60 * 60_000
 
@@ -142,6 +143,13 @@ export class EnterpriseSessions {
     } catch (failure) {
       throw orExpiry(failure)
     }
+  }
+
+  /** Whether the site no longer knows the device's token. Without an answer it may. */
+  async isOver({ siteUrl, token }: DesktopSession): Promise<boolean> {
+    const request = { method: 'GET', headers: bearer({ token }), timeout: CHECK_TIMEOUT } as const
+    const answer = await this.outside.site.call(siteUrl, 'bootstrap', request).catch(orExpiry)
+    return answer instanceof SessionExpiredError
   }
 
   /** A proof with new credentials; an assertion is spent only when the old one can't be renewed. */
