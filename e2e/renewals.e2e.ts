@@ -70,3 +70,20 @@ it('a renewed session leaves open folders, dialogs, lists and mail as they are',
     1,
   ])
 })
+
+it.each([
+  ['without a word', ''],
+  ['in the service’s own words', undefined],
+])('an assistant that refuses its chats %s is asked ever more rarely', async (_how, body) => {
+  services.switches.reset()
+  services.switches.fault({ path: '/vyn-ai/*', status: 401, body, times: 0 })
+  await launchSignedIn(services, { workspace: 'acme' })
+  const requests = () => services.switches.requests()
+  const isRefused = ({ path }: { path: string }) => path.endsWith('/vyn-ai/chats')
+  await until('some refusals', () => requests().filter(isRefused).length >= 4)
+  const since = requests().slice(requests().findIndex(isRefused))
+  const seconds = (Date.parse(`${since.at(-1)?.at}`) - Date.parse(`${since[0]?.at}`)) / 1_000
+  expect(since.length / seconds).toBeLessThan(10)
+  // Each new proof has the screens and the live connection begin anew.
+  expect(since.filter(({ path }) => path.endsWith('/auth/refresh')).length).toBeLessThan(2)
+})

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { VynAiSessionInvalidError, VynAiUnavailableError } from '../assistant/index.ts'
 import { quiet } from '../core/manual-clock.ts'
 import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
-import { DAY, type Outcome, scriptedSession } from './scripted-broker.ts'
+import { DAY, HOUR, type Outcome, scriptedSession } from './scripted-broker.ts'
 
 const MINUTE = 60_000
 
@@ -104,12 +104,21 @@ describe('an operation of the assistant', () => {
     expect(broker.active).toBeNull()
   })
 
-  it('signs nobody out of the POS when the assistant refuses everybody without a word', async () => {
-    const { auth, broker, clock, proofs } = await pos()
-    await clock.pass(6 * MINUTE)
-    const run = operation(9, new VynAiUnavailableError('It could not complete this request.'))
-    for (const _ of [1, 2]) await expect(proofs.withVynAiSession(run)).rejects.toThrow('could not complete')
-    expect([auth.calls, run.proofs.length, broker.active?.user.id]).toEqual([['refresh'], 3, 'ada'])
+  const unsaid = new VynAiUnavailableError('It could not complete this request.')
+  it.each([
+    ['the POS', 'without a word', pos, 'refresh', unsaid, 'could not complete'],
+    ['a workspace', 'without a word', () => workspace(2 * HOUR), 'proof', unsaid, 'could not complete'],
+    ['a workspace', 'in its own words', () => workspace(2 * HOUR), 'proof', undefined, 'replacement Enterprise proof'],
+  ])('signs nobody out of %s when the assistant refuses everybody %s, and renews rarely', async (...given) => {
+    const [, , start, renewal, otherwise, sentence] = given
+    const { auth, broker, clock, proofs } = await start()
+    const run = operation(99, otherwise)
+    for (const renewals of [1, 2]) {
+      await clock.pass(6 * MINUTE)
+      for (const _ of [1, 2, 3]) await expect(proofs.withVynAiSession(run)).rejects.toThrow(sentence)
+      expect([auth.calls, run.proofs.length]).toEqual([Array(renewals).fill(renewal), renewals * 4])
+    }
+    expect(broker.active?.user.id).toBe('ada')
   })
 
   it('never runs for the next user', async () => {

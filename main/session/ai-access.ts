@@ -66,6 +66,8 @@ export class AssistantProofUpkeep {
   /** The record whose proof was last renewed for the realtime service, and until when that counts. */
   private realtimeAuthRetry: { session: DesktopSession; until: number } | null = null
   private stopRecovery: Stop | null = null
+  /** The last proof of a workspace that took the place of a refused one. */
+  private replacement: string | undefined
 
   constructor(
     private readonly broker: SessionBroker,
@@ -97,6 +99,7 @@ export class AssistantProofUpkeep {
     if (!session) {
       if (first.renewed) throw await this.rejectedAgain(first.session)
       session = await this.refreshVynAiSession(first.session)
+      if (session.backend === 'erpnext') this.replacement = session.vyn?.access_token
     }
     try {
       return await operation(session)
@@ -107,9 +110,14 @@ export class AssistantProofUpkeep {
     }
   }
 
-  /** The credential of a Vyn POS session that was given a moment ago is good: then the assistant alone refuses it. */
-  private assertDoubtful({ otherwise }: VynAiSessionInvalidError, session: DesktopSession): void {
-    if (otherwise && session.backend === 'vyn' && this.broker.isJustGiven(session)) throw otherwise
+  /**
+   * A proof that was given a moment ago is good: then the assistant alone refuses it. Where its service says otherwise
+   * and a new proof hasn't helped, the next one waits: each has the screens and the live connection begin anew.
+   */
+  private assertDoubtful({ otherwise }: VynAiSessionInvalidError, { vyn }: DesktopSession): void {
+    if (!vyn || !this.broker.isJustGiven({ token: vyn.access_token })) return
+    if (otherwise) throw otherwise
+    if (vyn.access_token === this.replacement) throw replacementRefused()
   }
 
   private needsExchange(session: DesktopSession): boolean {

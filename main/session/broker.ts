@@ -299,7 +299,7 @@ export class SessionBroker {
   }
 
   /** A credential that its service gave a moment ago is good, whoever refuses it. */
-  isJustGiven({ token }: DesktopSession): boolean {
+  isJustGiven({ token }: Pick<DesktopSession, 'token'>): boolean {
     const since = this.grantedAt(token)
     return since !== undefined && this.services.clock.now() - since < JUST_GIVEN_MS
   }
