@@ -372,13 +372,14 @@ describe('without them', () => {
     expect(seen).toEqual(['connecting', 'reconnecting'])
   })
 
-  it.each([
+  it.each<[string, [number, string], DesktopSession?]>([
+    ['a workspace’s assistant refuses without a word', [401, ''], assistantAlone],
     ['a firewall refuses', [401, '<html>']],
     ['a page tells of a maintenance', [200, '<html>Back soon']],
     ['a proxy knows no such address', [404, '<html>']],
     ['a guest network answers in a form of its own', [200, '{"login":true}']],
-  ])('tries again when %s', async (_, answer) => {
-    const { clock, refusals, requests, statuses } = await start(answer)
+  ])('tries again when %s', async (_, answer, session) => {
+    const { clock, refusals, requests, statuses } = await start(answer, session)
     expect(statuses.at(-1)).toBe('reconnecting')
     await clock.pass(1_000)
     expect(requests.filter(({ method }) => method === 'GET')).toHaveLength(2)

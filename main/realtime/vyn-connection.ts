@@ -285,7 +285,11 @@ export class VynConnection {
     message: { transient: string; final: string },
   ): void {
     if (this.ended) return
-    if (isAuthenticationRejection(failure)) this.signalVynAuthExpired(isRefusedUnsaid(failure))
+    const isRefused = isAuthenticationRejection(failure)
+    const passes = this.options.secondary && isRefusedUnsaid(failure)
+    // A proof that is over after all is renewed for the reading of the chats.
+    if (isRefused && passes) this.listener.missed()
+    if (isRefused && !passes) this.signalVynAuthExpired(isRefusedUnsaid(failure))
     else if (isTransientHttpFailure(failure)) this.scheduleVynRetry(message.transient, kind)
     else {
       this.outside.telemetry.recordVynFailure(kind === 'connection' ? 'unknown' : kind)
