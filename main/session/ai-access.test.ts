@@ -180,7 +180,7 @@ describe('a workspace without a proof', () => {
   })
 })
 
-it('holds a request back while a new proof costs the token of the workspace, and only then', async () => {
+it('holds a request back while a new proof costs the token of the workspace, and not for the assistant', async () => {
   const { auth, broker, proofs } = await workspace(30 * MINUTE)
   const old = broker.active
   if (!old) throw new Error('not signed in')
@@ -188,13 +188,20 @@ it('holds a request back while a new proof costs the token of the workspace, and
   auth.answer = () => new Promise(resolve => (give = resolve))
   const renewal = proofs.refreshVynAiSession(old)
   expect(await broker.upToDateSession()).toBe(old)
-  auth.replacesToken = true
-  const held = broker.upToDateSession()
-  await quiet()
   give('both')
+  await quiet()
+  const held = broker.upToDateSession()
+  give('ok')
+  const renewed = await held
+  expect(renewed?.token).not.toBe(old.token)
+  expect(renewed).toBe(broker.active)
+  // A request that the old one was refused for doesn't wait either, nor does one for the proof begin another renewal.
+  await broker.expireRefused(old)
+  if (renewed) void proofs.refreshVynAiSession(renewed)
+  await quiet()
+  give('ok')
   await renewal
-  expect((await held)?.token).not.toBe(old.token)
-  expect(await held).toBe(broker.active)
+  expect([auth.calls, broker.active?.token]).toEqual([['proof'], renewed?.token])
 })
 
 it('answers a refused assistant connection with a new proof, then only with a reconciliation', async () => {

@@ -8,14 +8,9 @@ import {
   VynAiUnavailableError,
 } from '../assistant/index.ts'
 import { type Clock, errorName, type Log } from '../core/index.ts'
-import {
-  type DesktopSession,
-  SessionExpiredError,
-  sameEnterpriseIdentity,
-  sameEnterprisePrimary,
-} from '../identity/index.ts'
+import { type DesktopSession, SessionExpiredError, sameEnterprisePrimary } from '../identity/index.ts'
 import type { RealtimeService } from '../realtime/index.ts'
-import type { AuthService } from '../sign-in/index.ts'
+import type { AuthService, ReplaceToken } from '../sign-in/index.ts'
 import { enterpriseExchangeIsStale, vynProofNeedsExchange, vynProofRemainingMs } from './ai-access-proof.ts'
 import { type SessionBroker, type SessionObserver, VYN_RETRY_DELAY } from './broker.ts'
 
@@ -176,7 +171,7 @@ export class AssistantProofUpkeep {
         // Another renewal came first; its proof does, unless it is the very one that was to be replaced.
         const replaced = current !== expected && current.vyn?.access_token !== expected.vyn?.access_token
         if (replaced && !this.needsExchange(current)) return current
-        return this.publishEnterpriseVynProof(current, await auth.refreshVynAiProof(current))
+        return this.publishEnterpriseVynProof(current, replace => auth.refreshVynAiProof(current, replace))
       })
     } catch (failure) {
       const successor = this.vynAiSuccessor(expected)
@@ -208,16 +203,22 @@ export class AssistantProofUpkeep {
     }
   }
 
-  private publishEnterpriseVynProof(expected: DesktopSession, renewed: DesktopSession): DesktopSession {
-    const { realtime } = this.services
-    if (this.broker.active !== expected || !renewed.vyn || !sameEnterpriseIdentity(expected, renewed))
+  private async publishEnterpriseVynProof(
+    expected: DesktopSession,
+    renew: (replace: ReplaceToken) => Promise<DesktopSession>,
+  ): Promise<DesktopSession> {
+    let current = expected
+    const renewed = await renew(async renewal => {
+      current = await this.broker.replaceCredential(expected, renewal)
+      // Whoever asks for a proof from now on asks for the one that is on its way.
+      if (this.vynAiRenewalInFlight?.expected === expected) this.vynAiRenewalInFlight.expected = current
+      return current
+    })
+    if (this.broker.active !== current || !renewed.vyn || !sameEnterprisePrimary(current, renewed))
       throw sessionChanged()
-    // The exchange may have had to replace the workspace's own token too; then everyone needs the new record.
-    const proofOnly = sameEnterprisePrimary(expected, renewed)
-    if (proofOnly) this.broker.publishProof(expected, renewed)
-    else this.broker.publishRenewedSession(expected, renewed)
+    this.broker.publishProof(current, renewed)
     this.noteRealtimeRetry(renewed)
-    if (proofOnly) realtime.reconnectEnterpriseVynAi(renewed)
+    this.services.realtime.reconnectEnterpriseVynAi(renewed)
     return renewed
   }
 
@@ -230,10 +231,9 @@ export class AssistantProofUpkeep {
     if (!isEnterpriseProof(session)) return
     if (!force && !enterpriseExchangeIsStale(session, clock.now())) return
     try {
-      await this.broker.changeCredentials(session, async current => {
-        const renewed = await auth.renewVynAiProofByExchange(current)
-        if (this.broker.active === current) this.publishEnterpriseVynProof(current, renewed)
-      })
+      await this.broker.changeCredentials(session, current =>
+        this.publishEnterpriseVynProof(current, replace => auth.renewVynAiProofByExchange(current, replace)),
+      )
     } catch (failure) {
       if (force) throw failure
       log('warn', 'Developer Mode proof refresh deferred', { name: errorName(failure) })

@@ -352,6 +352,24 @@ it('ends when an earlier sign-in, given up by a sign-out, comes through during a
   expect(broker.active).toBeNull()
 })
 
+it('gives way to another sign-in that was stored while it was renewed', async () => {
+  const { auth, broker, said, signIn } = scriptedSession()
+  await signIn(auth.issue('vyn', 'ada'))
+  const answers = new Map<Call, (outcome: Outcome) => void>()
+  auth.answer = call => new Promise(give => answers.set(call, give))
+  auth.isSlow = () => true
+  const renewal = broker.renewActiveSession(broker.active as DesktopSession).catch(failure => failure)
+  const signedIn = signIn(auth.issue('erpnext', 'bea'))
+  for (const call of ['signIn', 'refresh', 'exchange'] as const) {
+    await quiet()
+    answers.get(call)?.('ok')
+  }
+  expect((await signedIn).user.id).toBe('bea')
+  expect(await renewal).toBeInstanceOf(Error)
+  expect(auth.file).toBe(broker.active)
+  expect(said).not.toContain('orvanta:session:expired')
+})
+
 it('tells observers in order, past one that fails', async () => {
   const { auth, broker, logged, signIn } = scriptedSession()
   const seen: unknown[] = []
@@ -468,6 +486,7 @@ describe('in any order', () => {
       records.add(session)
     })
     auth.answer = call => new Promise(give => waiting.push({ call, give }))
+    auth.isSlow = () => broker.active !== null
 
     const failures: unknown[] = []
     const start = (work: Promise<unknown>) => void work.catch(failure => failures.push(failure))

@@ -12,19 +12,13 @@ import {
   sameEnterprisePrimary,
 } from '../identity/index.ts'
 import type { RealtimeService } from '../realtime/index.ts'
-import {
-  type AuthService,
-  DeviceSessionRotatedError,
-  SessionEndedError,
-  sessionRenewalDelay,
-  toRendererSession,
-} from '../sign-in/index.ts'
+import { type AuthService, SessionEndedError, sessionRenewalDelay, toRendererSession } from '../sign-in/index.ts'
 
 type SessionEnd = 'expired' | 'logout'
 export type SessionObserver = (session: DesktopSession | null, reason?: SessionEnd) => void
 
 interface BrokerServices {
-  auth: Pick<AuthService, 'restore' | 'kept' | 'refresh' | 'isOver' | 'logout' | 'discard' | 'close' | 'replacesToken'>
+  auth: Pick<AuthService, 'restore' | 'kept' | 'refresh' | 'isOver' | 'logout' | 'discard' | 'close'>
   api: Pick<ApiClient, 'configure'>
   realtime: Pick<RealtimeService, 'connect' | 'disconnect' | 'reconnectEnterpriseVynAi'>
   dashboardCache: Pick<DashboardCache, 'clear'>
@@ -78,6 +72,8 @@ export class SessionBroker {
   /** A stored session waits until its server can be reached. */
   private unreached = false
   private renewal: { expected: DesktopSession; promise: Promise<DesktopSession> } | null = null
+  /** Until everyone has the new credential. The old one is perhaps dead already. */
+  private replacement: Promise<DesktopSession> | null = null
   /** `asked` for a renewal that comes however long the token would still last. */
   private renewalTimer: { stop: Stop; asked: boolean } | null = null
   /** The active record's credentials, with the time at which a server gave them; undefined for restored ones. */
@@ -282,14 +278,13 @@ export class SessionBroker {
   }
 
   /**
-   * The active session for a request that isn't sent again when it is refused. While a renewal runs, the server has
-   * perhaps replaced the credential already. And a computer that slept wakes with a Vyn POS credential that has run out,
+   * The active session for a request that isn't sent again when it is refused. While its credential is being replaced,
+   * the server has perhaps done so already. And a computer that slept wakes with a Vyn POS credential that has run out,
    * while the timer that renews it still waits; the refusal would end the session.
    */
   async upToDateSession(): Promise<DesktopSession | null> {
     try {
-      await this.renewal?.promise
-      if (this.services.auth.replacesToken) await this.enterpriseCredentials
+      await this.replacement
     } catch (failure) {
       if (failure instanceof SessionExpiredError) throw failure
     }
@@ -335,8 +330,7 @@ export class SessionBroker {
   }
 
   private async counts(refused: DesktopSession | null): Promise<boolean> {
-    if (this.renewal) await settled(this.renewal.promise)
-    if (refused?.backend === 'erpnext') await this.enterpriseCredentials
+    await settled(this.replacement)
     const { session } = this
     return session === refused || (session !== null && refused !== null && sameEnterprisePrimary(refused, session))
   }
@@ -399,17 +393,30 @@ export class SessionBroker {
     return this.changeCredentials(expected, async current => {
       // The token was renewed on the way to a new proof while this renewal waited its turn.
       if (current.token !== expected.token) return current
-      return this.publishRenewedSession(current, await this.refresh(current))
+      return this.replaceCredential(current, this.services.auth.refresh(current))
     })
   }
 
-  private async refresh(current: DesktopSession): Promise<DesktopSession> {
+  /** Everyone goes over to the new credential as soon as it is there. */
+  replaceCredential(current: DesktopSession, renewal: Promise<DesktopSession>): Promise<DesktopSession> {
+    const replacement = this.adoptRenewed(current, renewal).finally(() => {
+      if (this.replacement === replacement) this.replacement = null
+    })
+    this.replacement = replacement
+    return replacement
+  }
+
+  private async adoptRenewed(current: DesktopSession, renewal: Promise<DesktopSession>): Promise<DesktopSession> {
     try {
-      return await this.services.auth.refresh(current)
+      return this.publishRenewedSession(current, await renewal)
     } catch (failure) {
-      if (!(failure instanceof SessionEndedError) || this.session !== current) throw failure
-      // An earlier sign-in, which nobody waits for any more, came to its end meanwhile and took the file. The new
-      // credential is lost with that, and the old one is dead.
+      if (!(failure instanceof SessionEndedError)) throw failure
+      // A sign-in has taken the file meanwhile. The new credential is lost with that, and the old one is dead. The
+      // sign-in takes over next; one that nobody waits for any more gives the file back.
+      const isGivenBack = async () => (await this.services.auth.kept())?.token === current.token
+      while (this.session === current && this.signIns.size > 0 && !(await isGivenBack()))
+        await settled(Promise.race(this.signIns))
+      if (this.session !== current) throw failure
       void this.expireSession(true)
       throw new SessionExpiredError()
     }
@@ -417,28 +424,19 @@ export class SessionBroker {
 
   /**
    * Runs `change` with the newest record of the session. A workspace's token and the assistant's proof hang together,
-   * and each replacement ends the one before: two at once would leave the session with a dead one. A failure after the
-   * token was replaced makes the new token the active one and then counts as what it was.
+   * and each replacement ends the one before: two at once would leave the session with a dead one.
    */
   async changeCredentials<T>(expected: DesktopSession, change: (current: DesktopSession) => Promise<T>): Promise<T> {
-    if (expected.backend !== 'erpnext') {
-      this.assertOpen()
-      return change(expected)
-    }
-    const run = this.enterpriseCredentials.then(async () => {
+    const run = async () => {
       this.assertOpen()
       const current = this.continuation(expected)
       if (!current) throw sessionChanged()
-      try {
-        return await change(current)
-      } catch (failure) {
-        if (!(failure instanceof DeviceSessionRotatedError)) throw failure
-        this.publishRenewedSession(current, failure.session)
-        throw failure.cause
-      }
-    })
-    this.enterpriseCredentials = settled(run)
-    return run
+      return change(current)
+    }
+    if (expected.backend !== 'erpnext') return run()
+    const inTurn = this.enterpriseCredentials.then(run)
+    this.enterpriseCredentials = settled(inTurn)
+    return inTurn
   }
 
   /** Nobody waits any more for what begins now: the new credential might never reach the file. */

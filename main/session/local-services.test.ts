@@ -157,6 +157,21 @@ it.each([
   expect(running.events).toEqual(events)
 })
 
+it('reads from a workspace with its new token while the assistant takes long to give a proof for it', async () => {
+  const running = await start()
+  await running.signIn('erpnext')
+  const { token } = running.access.currentSession() ?? {}
+  for (const path of ['/vyn-ai/*', '/auth/refresh', '/auth/enterprise/exchange'])
+    services.switches.fault({ path, status: 401 })
+  services.switches.fault({ path: '/auth/enterprise/exchange', delay: 3_000 })
+  const settings = running.access.withVynAiSession(session => running.access.vynAi.settings(session))
+  await expect.poll(() => answersTo('/auth/enterprise/exchange')).toEqual([200, 401, null])
+  await running.ask('apiRequest', read)
+  expect(answersTo('/auth/enterprise/exchange').at(-1)).toBeNull()
+  expect(running.access.currentSession()?.token).not.toBe(token)
+  await settings
+})
+
 it.each([
   ['vyn', 2, true],
   ['vyn', 400, false],

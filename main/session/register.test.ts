@@ -121,6 +121,7 @@ describe('a business request', () => {
     let finish = (_outcome: Outcome) => {}
     auth.answer = () => new Promise(resolve => (finish = resolve))
     broker.renewActiveSession(broker.active as DesktopSession).catch(() => {})
+    await quiet()
     answers.push(() => 'done')
     const answer = ask('apiRequest', { method, path: 'save' }).catch((failure: Error) => failure.message)
     await quiet()

@@ -7,7 +7,7 @@ import { ManualClock } from '../core/manual-clock.ts'
 import { type DesktopSession, SessionExpiredError, type VynProof } from '../identity/index.ts'
 import { siteSession } from '../identity/scripted-sessions.ts'
 import type { RealtimeService } from '../realtime/index.ts'
-import { DeviceSessionRotatedError, SessionEndedError } from '../sign-in/index.ts'
+import { type ReplaceToken, SessionEndedError } from '../sign-in/index.ts'
 import { AssistantProofUpkeep } from './ai-access.ts'
 import { SessionBroker } from './broker.ts'
 import { RealtimeBinding } from './broker-realtime.ts'
@@ -22,14 +22,16 @@ export type Call = 'signIn' | 'restore' | 'refresh' | 'check' | 'revoke' | 'proo
 class ScriptedAuth {
   file: DesktopSession | null = null
   vynAiProofIsLate = false
-  replacesToken = false
   readonly calls: string[] = []
   /** Every time a credential was sent that its owner had already seen replaced. */
   readonly misuses: string[] = []
   answer: (call: Call) => Outcome | Promise<Outcome> = () => 'ok'
+  /** A sign-in to a workspace waits for the first proof when it is stored already. */
+  isSlow = () => false
   lifetime = HOUR
   private readonly replaced = new Set<string>()
   private stretch = 0
+  private tokens = new Set<string>()
   private issued = 0
   private refreshing: Promise<DesktopSession> | null = null
 
@@ -77,6 +79,8 @@ class ScriptedAuth {
     await this.ask('signIn')
     this.stretch++
     this.file = session
+    this.tokens = new Set([session.token])
+    if (session.backend === 'erpnext' && this.isSlow()) await this.answer('exchange')
     return session
   }
 
@@ -91,6 +95,7 @@ class ScriptedAuth {
     }
     if (!file || stretch !== this.stretch) return null
     this.file = { ...file }
+    this.tokens.add(file.token)
     return this.file
   }
 
@@ -109,6 +114,7 @@ class ScriptedAuth {
 
   private async refreshOnce(session: DesktopSession): Promise<DesktopSession> {
     const { stretch } = this
+    this.assertKept(session)
     this.use(session.token)
     await this.ask('refresh')
     return this.replace(session, stretch)
@@ -131,25 +137,32 @@ class ScriptedAuth {
     if (this.file !== unwanted) return
     this.stretch++
     this.file = active
+    this.tokens = new Set(active ? [active.token] : [])
   }
 
-  refreshVynAiProof(session: DesktopSession): Promise<DesktopSession> {
-    return this.renewProof(session, 'proof')
+  refreshVynAiProof(session: DesktopSession, replace: ReplaceToken): Promise<DesktopSession> {
+    return this.renewProof(session, 'proof', replace)
   }
 
-  renewVynAiProofByExchange(session: DesktopSession): Promise<DesktopSession> {
-    return this.renewProof(session, 'exchange')
+  renewVynAiProofByExchange(session: DesktopSession, replace: ReplaceToken): Promise<DesktopSession> {
+    return this.renewProof(session, 'exchange', replace)
   }
 
-  private async renewProof(session: DesktopSession, call: Call): Promise<DesktopSession> {
+  private async renewProof(session: DesktopSession, call: Call, replace: ReplaceToken): Promise<DesktopSession> {
     const { stretch } = this
+    this.assertKept(session)
     this.use(session.token)
     if (session.vyn) this.use(session.vyn.access_token)
     const outcome = await this.ask(call)
-    if (outcome === 'rotated') throw new DeviceSessionRotatedError(this.replace(session, stretch), new Error('offline'))
+    let current = session
+    if (outcome === 'rotated' || outcome === 'both') {
+      current = await replace(this.hear('refresh').then(() => this.replace(session, stretch)))
+      // The assistant's service may take long for its second answer.
+      await this.hear('exchange')
+      if (outcome === 'rotated') throw new Error('offline')
+    }
     if (stretch !== this.stretch) throw new SessionEndedError()
     if (session.vyn) this.replaced.add(session.vyn.access_token)
-    const current = outcome === 'both' ? this.replace(session, stretch) : session
     this.file = { ...current, vyn: this.enterpriseProof() }
     return this.file
   }
@@ -162,7 +175,13 @@ class ScriptedAuth {
     // A workspace may file the device under another name each time.
     const deviceRecord = session.deviceRecord && `of ${token}`
     this.file = { ...session, token, expiresAt, deviceRecord, vyn }
+    this.tokens.add(token)
     return this.file
+  }
+
+  /** Another sign-in is in the file, and takes over next. */
+  private assertKept({ token }: DesktopSession): void {
+    if (this.file && !this.tokens.has(token)) throw new Error('Another session has signed in.')
   }
 
   private use(credential: string): void {
@@ -171,6 +190,10 @@ class ScriptedAuth {
 
   private async ask(call: Call): Promise<Outcome> {
     this.calls.push(call)
+    return this.hear(call)
+  }
+
+  private async hear(call: Call): Promise<Outcome> {
     const outcome = await this.answer(call)
     if (outcome === 'refused') throw new SessionExpiredError()
     if (outcome === 'network') throw new Error('offline')

@@ -1,6 +1,3 @@
-import { errorText } from '../core/index.ts'
-import type { DesktopSession } from '../identity/index.ts'
-
 /** What failed at the Vyn POS service, in a sentence for the user. */
 export class VynApiError extends Error {
   override readonly name = 'VynApiError'
@@ -23,20 +20,6 @@ export class VynApiError extends Error {
   /** The service itself no longer accepts the credential that was sent. */
   get refused(): boolean {
     return this.fromService && (this.statusCode === 401 || this.statusCode === 403)
-  }
-}
-
-/**
- * The work failed (`cause` tells how) after the workspace had replaced the device's token. The old record is dead:
- * whoever holds it must go on with `session`.
- */
-export class DeviceSessionRotatedError extends Error {
-  override readonly name = 'DeviceSessionRotatedError'
-  constructor(
-    readonly session: DesktopSession,
-    cause: unknown,
-  ) {
-    super(errorText(cause), { cause })
   }
 }
 

@@ -16,7 +16,7 @@ import { type DesktopSession, sameEnterpriseIdentity } from '../identity/index.t
 import { VynApiError } from './auth-failures.ts'
 import { BrowserSignIn } from './browser-sign-in.ts'
 import { type DeviceDescriptor, describeDevice } from './device.ts'
-import { EnterpriseSessions } from './enterprise-sessions.ts'
+import { EnterpriseSessions, type ReplaceToken } from './enterprise-sessions.ts'
 import { EnterpriseSite } from './enterprise-site.ts'
 import { QrSignIn } from './qr-sign-in.ts'
 import type { SecureStore } from './secure-store.ts'
@@ -44,8 +44,6 @@ type LoginOutcome =
 /**
  * The one client of the servers that sign people in. It makes, renews, stores and revokes sessions but holds none:
  * the broker does. Inputs are checked here, so they may come as the screens sent them.
- *
- * Renewals and proof renewals may reject with `DeviceSessionRotatedError`, whose session then replaces the old record.
  */
 export class AuthService {
   private readonly device: () => Promise<DeviceDescriptor>
@@ -201,19 +199,14 @@ export class AuthService {
     return this.enterprise.proofIsLate
   }
 
-  /** A workspace's requests wait: its token is replaced on the way to a new proof. */
-  get replacesToken(): boolean {
-    return this.enterprise.replacingToken
-  }
-
   /** The session with a renewed proof, which is in the file already. */
-  refreshVynAiProof(session: DesktopSession): Promise<DesktopSession> {
-    return session.backend === 'vyn' ? this.refresh(session) : this.enterprise.refreshProof(session)
+  refreshVynAiProof(session: DesktopSession, replace?: ReplaceToken): Promise<DesktopSession> {
+    return session.backend === 'vyn' ? this.refresh(session) : this.enterprise.refreshProof(session, replace)
   }
 
   /** The session with a proof from a new exchange, however long the old one would still last. */
-  renewVynAiProofByExchange(session: DesktopSession): Promise<DesktopSession> {
-    return session.backend === 'vyn' ? this.refresh(session) : this.enterprise.exchangeProof(session)
+  renewVynAiProofByExchange(session: DesktopSession, replace?: ReplaceToken): Promise<DesktopSession> {
+    return session.backend === 'vyn' ? this.refresh(session) : this.enterprise.exchangeProof(session, replace)
   }
 
   private async loginToVyn(identifier: string, password: string): Promise<LoginOutcome> {

@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { SessionExpiredError } from '../identity/index.ts'
-import { DeviceSessionRotatedError } from './auth-failures.ts'
+import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import {
   createAuthBench,
   DAY,
@@ -270,15 +269,19 @@ describe("the assistant's proof", () => {
     await expect(bench.auth.refreshVynAiProof(session)).rejects.toBeInstanceOf(SessionExpiredError)
   })
 
-  it('hands over the rotated session when the exchange fails after all', async () => {
+  it('hands over the rotated session before the next exchange, which may fail after all', async () => {
     const bench = await createAuthBench()
     const session = await bench.signInToSite()
     bench.servers.on('/auth/enterprise/exchange', refusal(401), refusal(503, 'Busy.'))
     bench.servers.on('refresh_device_session', () => bench.grant(2))
-    const failure = await bench.auth.renewVynAiProofByExchange(session).catch((reason: unknown) => reason)
-    if (!(failure instanceof DeviceSessionRotatedError)) throw failure
-    expect(failure.session).toMatchObject({ token: deviceToken(2), vyn: session.vyn })
-    expect(failure.cause).toMatchObject({ message: 'Busy.', statusCode: 503 })
+    const replaced: DesktopSession[] = []
+    const proven = bench.auth.renewVynAiProofByExchange(session, async renewal => {
+      replaced.push(await renewal)
+      expect(bench.servers.to('/auth/enterprise/exchange')).toHaveLength(2)
+      return renewal
+    })
+    await expect(proven).rejects.toMatchObject({ message: 'Busy.', statusCode: 503 })
+    expect(replaced).toMatchObject([{ token: deviceToken(2), vyn: session.vyn }])
 
     // Even a caller that still holds the old record renews, and signs out, with the new token.
     await bench.auth.logout(session)
@@ -292,8 +295,11 @@ describe("the assistant's proof", () => {
     bench.servers.on('/auth/enterprise/exchange', refusal(401))
     bench.servers.on('refresh_device_session', () => bench.grant(++granted))
     const ask = async () => {
-      const failure = await bench.auth.renewVynAiProofByExchange(session).catch((reason: unknown) => reason)
-      if (failure instanceof DeviceSessionRotatedError) session = failure.session
+      const proven = bench.auth.renewVynAiProofByExchange(session, async renewal => {
+        session = await renewal
+        return session
+      })
+      await expect(proven).rejects.toThrow('Refused.')
       return granted
     }
     expect([await ask(), await ask(), await ask()]).toEqual([2, 2, 2])

@@ -2,7 +2,7 @@ import type { Stop } from '../../platform/index.ts'
 import { exactText, fields, UUID_PATTERN } from '../../shared/checks.ts'
 import { type Clock, errorName, type Log, NoAnswerError } from '../core/index.ts'
 import { type DesktopSession, SessionExpiredError, type VynProof } from '../identity/index.ts'
-import { DeviceSessionRotatedError, SessionEndedError, VynApiError } from './auth-failures.ts'
+import { SessionEndedError, VynApiError } from './auth-failures.ts'
 import { type DeviceDescriptor, frappeDevice } from './device.ts'
 import { type EnterpriseSite, erpNextLoginError, SiteStatusError } from './enterprise-site.ts'
 import type { Hold, SessionKeeper } from './session-keeper.ts'
@@ -45,6 +45,13 @@ interface ExpectedGrant {
   vyn?: VynProof
 }
 
+/**
+ * A new proof may cost the workspace's token. Whoever holds the old record waits for the new one and goes on with it,
+ * while the assistant's service may still be long.
+ */
+export type ReplaceToken = (renewal: Promise<DesktopSession>) => Promise<DesktopSession>
+const unheld: ReplaceToken = renewal => renewal
+
 type Prove = (session: DesktopSession, hold: Hold) => Promise<DesktopSession>
 type InTime = (proof: Promise<DesktopSession>) => Promise<DesktopSession>
 
@@ -74,8 +81,6 @@ export class EnterpriseSessions {
   private late: { proof: Promise<DesktopSession>; hold: Hold } | null = null
   /** A new token that was refused like the one before it, and until when another isn't worth a try. */
   private inVain: { token: string; until: number } | null = null
-  /** While a new proof costs the device's token: the old one is dead, and the callers don't have the new one yet. */
-  replacingToken = false
 
   constructor(private readonly outside: EnterpriseSessionsDependencies) {}
 
@@ -136,7 +141,7 @@ export class EnterpriseSessions {
 
   async refresh(held: DesktopSession): Promise<DesktopSession> {
     const { keeper } = this.outside
-    const hold = keeper.hold()
+    const hold = keeper.holdFor(held)
     try {
       const rotated = await this.rotateEnterpriseDeviceSession(keeper.newestOf(held), hold)
       return await this.attachEnterpriseVynProofBestEffort(rotated, hold, false)
@@ -153,8 +158,9 @@ export class EnterpriseSessions {
   }
 
   /** A proof with new credentials; an assertion is spent only when the old one can't be renewed. */
-  async refreshProof(held: DesktopSession): Promise<DesktopSession> {
+  async refreshProof(held: DesktopSession, replace = unheld): Promise<DesktopSession> {
     const { keeper, clock } = this.outside
+    const hold = keeper.holdFor(held)
     const { late } = this
     this.late = null
     if (late?.hold()) {
@@ -163,17 +169,20 @@ export class EnterpriseSessions {
     }
     const session = stripInvalidEnterpriseVynProof(keeper.newestOf(held), clock.now())
     try {
-      return await this.proveWithRotation(session, keeper.hold(), (...given) => this.renewEnterpriseVynProof(...given))
+      const prove: Prove = (...given) => this.renewEnterpriseVynProof(...given)
+      return await this.proveWithRotation(session, hold, prove, replace)
     } catch (failure) {
       throw orExpiry(failure)
     }
   }
 
   /** A proof from a new assertion, however long the old one would still last. */
-  exchangeProof(held: DesktopSession): Promise<DesktopSession> {
+  async exchangeProof(held: DesktopSession, replace = unheld): Promise<DesktopSession> {
     const { keeper, clock } = this.outside
+    const hold = keeper.holdFor(held)
     const session = stripInvalidEnterpriseVynProof(keeper.newestOf(held), clock.now())
-    return this.proveWithRotation(session, keeper.hold(), (...given) => this.exchangeEnterpriseVynProof(...given))
+    const prove: Prove = (...given) => this.exchangeEnterpriseVynProof(...given)
+    return this.proveWithRotation(session, hold, prove, replace)
   }
 
   /** Best effort: a device that can't be revoked now stays listed in the workspace until its session ends. */
@@ -316,6 +325,7 @@ export class EnterpriseSessions {
     session: DesktopSession,
     hold: Hold,
     prove: Prove,
+    replace: ReplaceToken,
     inTime: InTime = proof => proof,
   ): Promise<DesktopSession> {
     const { clock, log } = this.outside
@@ -329,17 +339,12 @@ export class EnterpriseSessions {
         reason: failure.code,
       })
     }
-    this.replacingToken = true
+    const rotated = await replace(this.rotateEnterpriseDeviceSession(session, hold))
     try {
-      const rotated = await this.rotateEnterpriseDeviceSession(session, hold)
-      try {
-        return await inTime(this.exchangeEnterpriseVynProof(rotated, hold))
-      } catch (failure) {
-        if (refusesDevice(failure)) this.inVain = { token: rotated.token, until: clock.now() + ROTATION_PAUSE_MS }
-        throw new DeviceSessionRotatedError(rotated, failure)
-      }
-    } finally {
-      this.replacingToken = false
+      return await inTime(this.exchangeEnterpriseVynProof(rotated, hold))
+    } catch (failure) {
+      if (refusesDevice(failure)) this.inVain = { token: rotated.token, until: clock.now() + ROTATION_PAUSE_MS }
+      throw failure
     }
   }
 
@@ -369,16 +374,19 @@ export class EnterpriseSessions {
       throw new NoAnswerError('timeout')
     }
     const prove: Prove = (...given) => this.renewEnterpriseVynProof(...given)
+    const replace: ReplaceToken = async renewal => {
+      best = await renewal
+      return best
+    }
     try {
-      best = await (allowDeviceRotation ? this.proveWithRotation(best, hold, prove, inTime) : inTime(prove(best, hold)))
+      best = await (allowDeviceRotation
+        ? this.proveWithRotation(best, hold, prove, replace, inTime)
+        : inTime(prove(best, hold)))
     } catch (failure) {
-      const rotated = failure instanceof DeviceSessionRotatedError
-      if (rotated) best = failure.session
-      const reason = rotated ? failure.cause : failure
       log('warn', 'Enterprise Vyn AI proof was not attached', {
-        status: failureStatus(reason),
-        reason: reason instanceof VynApiError ? reason.code : undefined,
-        name: errorName(reason),
+        status: failureStatus(failure),
+        reason: failure instanceof VynApiError ? failure.code : undefined,
+        name: errorName(failure),
       })
     } finally {
       stopTimer()

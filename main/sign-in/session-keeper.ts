@@ -16,6 +16,8 @@ export type Hold = () => boolean
 export class SessionKeeper {
   private stretch = 0
   private newest: DesktopSession | null = null
+  /** Every token that the session in the file has had since its sign-in. */
+  private tokens = new Set<string>()
   private closed = false
   private readonly unfinished = new Set<Promise<unknown>>()
   /** Set while the file doesn't hold the newest record. */
@@ -65,6 +67,13 @@ export class SessionKeeper {
     return () => begun === this.stretch
   }
 
+  /** For renewing a session. Another sign-in may be in the file already, a few seconds before it takes over. */
+  holdFor({ token }: DesktopSession): Hold {
+    if (this.newest && !this.tokens.has(token))
+      throw new Error('Your Orvanta session changed. Try the operation again.')
+    return this.hold()
+  }
+
   /** Rejects when nothing can be stored now. */
   tryFile(): Promise<void> {
     return this.store.rewrite()
@@ -80,11 +89,13 @@ export class SessionKeeper {
     await this.store.saveSession(session)
     this.forgetUnsaved()
     this.newest = session
+    this.tokens = new Set([session.token])
   }
 
   async renewed(session: DesktopSession, hold: Hold): Promise<void> {
     if (!hold()) throw new SessionEndedError()
     this.newest = session
+    this.tokens.add(session.token)
     await this.save()
   }
 

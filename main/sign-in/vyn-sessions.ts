@@ -43,7 +43,7 @@ export class VynSessions {
 
   async refresh(session: DesktopSession): Promise<DesktopSession> {
     const { keeper, clock } = this.outside
-    const hold = keeper.hold()
+    const hold = keeper.holdFor(session)
     const base = keeper.newestOf(session)
     const tokens = storedVynTokens(base, clock.now())
     if (!tokens) throw new SessionExpiredError()
