@@ -261,6 +261,23 @@ describe("the assistant's proof", () => {
     expect(await bench.stored()).toMatchObject({ token: deviceToken(2), vyn: { access_token: 'access-2' } })
   })
 
+  it.each<[string, Parameters<typeof gated>[0], string]>([
+    ['in place of the one that it replaces', data(tokens(2)), 'access-2'],
+    ['unless none comes', refusal(503), 'access-1'],
+  ])('is revoked after a sign-out, %s', async (_how, reply, revoked) => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    const answer = gated(reply)
+    bench.servers.on('/auth/refresh', answer.reply)
+    const proven = bench.auth.refreshVynAiProof(session).catch(() => undefined)
+    await expect.poll(() => bench.servers.to('/auth/refresh')).toHaveLength(1)
+    await bench.auth.logout(session)
+    answer.open()
+    await proven
+    const headers = bench.servers.to('/auth/logout').map(request => request.headers.Authorization)
+    expect(headers).toEqual([`Bearer ${revoked}`])
+  })
+
   it('tells that the workspace has ended the session', async () => {
     const bench = await createAuthBench()
     const session = await bench.signInToSite()

@@ -48,6 +48,9 @@ const withoutAnswer = (failure: unknown): unknown => {
 
 /** The authentication routes of the Vyn POS service. Whatever the service refuses or breaks is a `VynApiError`. */
 export class VynClient {
+  /** Refresh tokens. One that nobody wants any more is taken out meanwhile, and revoked if nothing comes in its place. */
+  private readonly beingReplaced = new Set<string>()
+
   constructor(private readonly outside: VynClientDependencies) {}
 
   /** Fails unless the site and its API share one origin: credentials go to no other. */
@@ -91,9 +94,14 @@ export class VynClient {
     if (Date.parse(tokens.refreshExpiresAt) <= clock.now()) throw new SessionExpiredError()
     const { device_uuid, app_version } = await device()
     const body = { refresh_token: tokens.refreshToken, device_uuid, app_version }
-    const answer = await this.vynPost('/auth/refresh', body, timeout).catch(failure => {
-      throw failure instanceof VynApiError && failure.refused ? new SessionExpiredError() : failure
+    this.beingReplaced.add(tokens.refreshToken)
+    const answer = await this.vynPost('/auth/refresh', body, timeout).catch(async failure => {
+      const isWanted = this.beingReplaced.delete(tokens.refreshToken)
+      if (failure instanceof VynApiError && failure.refused) throw new SessionExpiredError()
+      if (!isWanted) await this.revoke(tokens)
+      throw failure
     })
+    this.beingReplaced.delete(tokens.refreshToken)
     // The service has answered, so the old token is spent whatever came for it.
     const fresh = orNull(() => parseVynTokens(answer, clock.now()))
     if (!fresh) throw new SessionExpiredError()
@@ -102,7 +110,8 @@ export class VynClient {
 
   /** Best effort: a credential that can't be revoked now runs out by itself, but only after a month. */
   async revoke(tokens: VynTokenSet | null): Promise<void> {
-    if (!tokens) return
+    // The old one is perhaps dead already, and whoever asked for the new one revokes that.
+    if (!tokens || this.beingReplaced.delete(tokens.refreshToken)) return
     try {
       // The service takes no sign-out from one that has run out, as after a night without a network.
       const over = Date.parse(tokens.expiresAt) <= this.outside.clock.now()

@@ -304,7 +304,7 @@ describe('signing out', () => {
     expect(bench.servers.to('/auth/logout').map(bearer)).toEqual(['Bearer access-2'])
   })
 
-  it('outlives a renewal that was under way: no file, and its new credential revoked as well', async () => {
+  it('outlives a renewal that was under way: no file, and its new credential revoked in place of the old', async () => {
     const bench = await createAuthBench()
     const session = await bench.signInToVyn()
     const answer = gated(data(tokens(2)))
@@ -315,7 +315,7 @@ describe('signing out', () => {
     await bench.auth.logout(session)
     answer.open()
     await refused
-    expect(bench.servers.to('/auth/logout').map(bearer)).toEqual(['Bearer access-1', 'Bearer access-2'])
+    expect(bench.servers.to('/auth/logout').map(bearer)).toEqual(['Bearer access-2'])
     expect(await bench.stored()).toBeNull()
   })
 
