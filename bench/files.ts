@@ -4,6 +4,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { performance } from 'node:perf_hooks'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { createHttp, systemClock } from '../main/core/index.ts'
 import { FilesService } from '../main/files/index.ts'
 import { planUpload } from '../main/files/upload-plan.ts'
@@ -13,6 +16,8 @@ import { type Figure, longestStop, milliseconds } from './figure.ts'
 
 const MEBIBYTE = 2 ** 20
 const FILES = 20
+/** What they leave behind is there once. */
+const FIRST_FILES = 4
 const FILE_SIZE = 25 * MEBIBYTE
 /** As many as the page uploads at once. */
 const WORKERS = 3
@@ -44,7 +49,22 @@ const startSite = async () => {
   return { siteUrl: `http://127.0.0.1:${port}`, stop: () => site.kill() }
 }
 
-/** How much more memory the process takes for the last 400 MB than it took for the first 100. */
+const collect = (() => {
+  setFlagsFromString('--expose-gc')
+  return runInNewContext('gc') as () => void
+})()
+
+/** What is in use. What was used and not given back yet differs from run to run. */
+const memory = async (): Promise<number> => {
+  // What an answer held is let go with the next turns.
+  for (let turn = 0; turn < 3; turn++) {
+    await nextTurn()
+    collect()
+  }
+  const { heapUsed, external } = process.memoryUsage()
+  return (heapUsed + external) / MEBIBYTE
+}
+
 const uploading = async (home: string): Promise<Figure[]> => {
   const path = join(home, 'large.dat')
   writeFileSync(path, new Uint8Array(FILE_SIZE))
@@ -54,18 +74,18 @@ const uploading = async (home: string): Promise<Figure[]> => {
     const api = new ApiClient({ http: createHttp(), log: () => {}, clock: systemClock, vynApiUrl: () => '' })
     api.configure(session)
     const files = new FilesService(api)
-    const peaks = { first: 0, rest: 0 }
-    let left = FILES
-    const work = async () => {
-      while (left > 0) {
-        const part = left-- > FILES - 4 ? 'first' : 'rest'
-        await files.upload(session, { path, folder: 'Home', extract: false })
-        peaks[part] = Math.max(peaks[part], process.memoryUsage.rss())
+    const upload = async (count: number) => {
+      let left = count
+      const work = async () => {
+        while (left-- > 0) await files.upload(session, { path, folder: 'Home', extract: false })
       }
+      await Promise.all(Array.from({ length: WORKERS }, work))
     }
-    await Promise.all(Array.from({ length: WORKERS }, work))
-    const growth = (peaks.rest - peaks.first) / MEBIBYTE
-    return [{ name: 'memory that 500 MB of uploads add to the first 100', value: growth, unit: 'MiB', limit: 150 }]
+    await upload(FIRST_FILES)
+    const before = await memory()
+    await upload(FILES - FIRST_FILES)
+    const kept = (await memory()) - before
+    return [{ name: 'memory that stays of 400 MB of uploads', value: kept, unit: 'MiB', limit: 10 }]
   } finally {
     stop()
   }
