@@ -24,14 +24,15 @@ it.each([
   { takes: 400, readings: 4 },
   { takes: 8_000, readings: 2 },
   { takes: 8_000, fails: true, readings: 11 },
-])('reads less often without a live connection what takes long: %j', async ({ takes, fails, readings }) => {
+  { takes: 8_000, gives: { source: 'cache' }, readings: 11 },
+])('reads less often without a live connection what takes long: %j', async ({ takes, fails, gives = '', readings }) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } })
-  const queryFn = vi.fn<() => Promise<string>>(async () => {
+  const queryFn = vi.fn<() => Promise<unknown>>(async () => {
     await new Promise(done => setTimeout(done, takes))
     if (fails) throw new Error('Away')
-    return ''
+    return gives
   })
   const untold = untoldReadings(client)
   onTestFinished(untold.follow())

@@ -3,6 +3,7 @@
 
 import { partialMatchKey, type Query, type QueryClient } from '@tanstack/react-query'
 import type { RecordDomain } from '../../shared/area-access.ts'
+import { fields } from '../../shared/plain-checks.ts'
 import type { OrvantaEvent } from '../../shared/realtime.ts'
 import { isRefusal } from '../kit/index.ts'
 import { ownChanges } from './query-client.ts'
@@ -98,7 +99,8 @@ export const untoldReadings = (client: QueryClient) => {
   const isDue = (query: Query): boolean => {
     const { queryKey, state } = query
     if (isRefusal(state.error) || !watched.some(prefix => partialMatchKey(queryKey, prefix))) return false
-    if (state.error) return true
+    // The dashboard's stored figures only stand in for those that couldn't be read.
+    if (state.error || fields(state.data).source === 'cache') return true
     const took = state.dataUpdatedAt - (begun.get(query) ?? state.dataUpdatedAt)
     const spacing = Math.min(LONGEST_SPACING_MS, took * SPACING_PER_READING)
     return !readOnce.has(queryKey[0]) && Date.now() - state.dataUpdatedAt >= spacing
