@@ -20,13 +20,18 @@ export class ConversationStore {
   readonly get = (): ConversationState => this.state.getState()
 
   set(patch: Partial<ConversationState>): void {
-    // The same sentence may come of the settings, which are read at the same time.
-    if (patch.error !== undefined && patch.error !== this.get().error) this.isUnread = false
+    if (patch.error !== undefined && !this.isOfSettings(patch.error)) this.isUnread = false
     this.state.setState(patch)
   }
 
-  /** The notice goes once the chat has been read. */
+  /** They are first read together with the chat, and may have failed in the same words. */
+  private isOfSettings(error: string): boolean {
+    return error === this.get().error && this.get().settings === null
+  }
+
+  /** The notice goes once the chat has been read. One that stands there in the same words for an unsent message stays. */
   tellUnread(error: string): void {
+    if (error === this.get().error && !this.isOfSettings(error)) return
     this.set({ error })
     this.isUnread = true
   }

@@ -267,6 +267,23 @@ it('says no more that a chat couldn’t be read once it has been, but still that
   expect([bodies().at(-1), conversation.get().error]).toEqual(['Missed', 'Check your connection.'])
 })
 
+it('still says that a message couldn’t be sent when a reading failed in the same words', async () => {
+  const assistant = withChats(1)
+  const { conversation, bodies } = await openPage(assistant, 1)
+  assistant.loses = () => true
+  const unreachable = () => new Error('Check your connection.')
+  assistant.instead.set('send', [unreachable])
+  await conversation.send('Hello')
+  assistant.instead.set('messages', [unreachable])
+  for (const body of ['Unread', 'Read']) {
+    assistant.write(1, 'vyn', { body })
+    assistant.happen(1, 'completed')
+    await conversation.refreshChats()
+    await quiet()
+  }
+  expect([bodies().at(-1), conversation.get().error]).toEqual(['Read', 'Check your connection.'])
+})
+
 it('holds references until it is known whether the account may refer to files', async () => {
   const { conversation } = await openPage(withChats(1))
   const file = (id: number) =>
