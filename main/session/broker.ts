@@ -314,7 +314,8 @@ export class SessionBroker {
       return otherwise
     }
     if (otherwise && refused) {
-      const isOver = (await this.counts(refused)) && (await this.services.auth.isOver(refused))
+      await settled(this.replacement)
+      const isOver = this.counts(refused) && (await this.services.auth.isOver(refused))
       if (!isOver) return otherwise
     }
     await this.expireRefused(refused, clearDashboardCache)
@@ -326,11 +327,12 @@ export class SessionBroker {
    * come back long after its credential was renewed. A renewal that is running decides first.
    */
   async expireRefused(refused: DesktopSession | null, clearDashboardCache = true): Promise<void> {
-    if (await this.counts(refused)) await this.expireSession(clearDashboardCache)
+    await settled(this.replacement)
+    // Many may have waited, and only the first of them ends it.
+    if (this.counts(refused)) await this.expireSession(clearDashboardCache)
   }
 
-  private async counts(refused: DesktopSession | null): Promise<boolean> {
-    await settled(this.replacement)
+  private counts(refused: DesktopSession | null): boolean {
     const { session } = this
     return session === refused || (session !== null && refused !== null && sameEnterprisePrimary(refused, session))
   }

@@ -153,7 +153,9 @@ it.each([
   const running = await start()
   await running.signIn('erpnext')
   services.switches.fault({ path, status: 401, body: '', times: 0 })
-  await expect(running.ask('apiRequest', read)).rejects.toThrow(sentence)
+  await Promise.all([1, 2, 3].map(() => expect(running.ask('apiRequest', read)).rejects.toThrow(sentence)))
+  // The site is asked once for all of them.
+  expect(answersTo('bootstrap')).toHaveLength(1)
   expect(running.events).toEqual(events)
 })
 

@@ -57,6 +57,7 @@ type InTime = (proof: Promise<DesktopSession>) => Promise<DesktopSession>
 
 const REVOCATION_TIMEOUT = 10_000
 const CHECK_TIMEOUT = 10_000
+const CHECK_PAUSE_MS = 30_000
 const ASSISTANT_PATIENCE_MS = 5_000
 const ROTATION_PAUSE_MS = 60 * 60_000
 
@@ -81,6 +82,7 @@ export class EnterpriseSessions {
   private late: { proof: Promise<DesktopSession>; hold: Hold } | null = null
   /** A new token that was refused like the one before it, and until when another isn't worth a try. */
   private inVain: { token: string; until: number } | null = null
+  private check: { token: string; until: number; isOver: Promise<boolean> } | null = null
 
   constructor(private readonly outside: EnterpriseSessionsDependencies) {}
 
@@ -150,11 +152,21 @@ export class EnterpriseSessions {
     }
   }
 
-  /** Whether the site no longer knows the device's token. Without an answer it may. */
-  async isOver({ siteUrl, token }: DesktopSession): Promise<boolean> {
+  /**
+   * Whether the site no longer knows the device's token. Without an answer it may. Many are refused at a time, and again
+   * soon: one answer does for all.
+   */
+  isOver({ siteUrl, token }: DesktopSession): Promise<boolean> {
+    const { clock, site } = this.outside
+    const { check } = this
+    if (check?.token === token && clock.elapsed() < check.until) return check.isOver
     const request = { method: 'GET', headers: bearer({ token }), timeout: CHECK_TIMEOUT } as const
-    const answer = await this.outside.site.call(siteUrl, 'bootstrap', request).catch(orExpiry)
-    return answer instanceof SessionExpiredError
+    const isOver = site.call(siteUrl, 'bootstrap', request).then(
+      () => false,
+      failure => failure instanceof SiteStatusError && failure.refused,
+    )
+    this.check = { token, until: clock.elapsed() + CHECK_PAUSE_MS, isOver }
+    return isOver
   }
 
   /** A proof with new credentials; an assertion is spent only when the old one can't be renewed. */
