@@ -212,7 +212,13 @@ it('answers a refused assistant connection with a new proof, then only with a re
   expect(said).toEqual(['orvanta:session:updated', 'reconnect assistant'])
   refusals.enterprise()
   expect(said.at(-1)).toBe('reconcile')
+  // Its service may be well again by then. Where it isn't, the proof stays.
+  await clock.pass(5 * MINUTE)
+  expect(said.at(-1)).toBe('reconnect assistant')
+  refusals.enterprise()
+  expect(said.at(-1)).toBe('reconcile')
   await clock.pass(MINUTE)
+  expect(auth.calls).toEqual(['proof'])
   auth.answer = () => 'network'
   refusals.enterprise()
   await quiet()

@@ -12,7 +12,7 @@ import { type DesktopSession, SessionExpiredError, sameEnterprisePrimary } from 
 import type { RealtimeService } from '../realtime/index.ts'
 import type { AuthService, ReplaceToken } from '../sign-in/index.ts'
 import { enterpriseExchangeIsStale, vynProofNeedsExchange, vynProofRemainingMs } from './ai-access-proof.ts'
-import { type SessionBroker, type SessionObserver, VYN_RETRY_DELAY } from './broker.ts'
+import { JUST_GIVEN_MS, type SessionBroker, type SessionObserver, VYN_RETRY_DELAY } from './broker.ts'
 
 /** What voice, approvals, background assistance and computer control may do for the signed-in user. */
 export interface VynAiAccess {
@@ -280,23 +280,32 @@ export class AssistantProofUpkeep {
 
   /** The service has already dropped the assistant's connection. That alone signs nobody out of the workspace. */
   private async onRealtimeRefusal(): Promise<void> {
-    const { clock, log, realtime } = this.services
+    const { clock, log } = this.services
     const session = this.broker.active
     if (!isEnterpriseProof(session)) return
     const retry = this.realtimeAuthRetry
-    if (retry?.session === session && retry.until > clock.now()) {
-      realtime.requestVynAiReconciliation(1)
-      return
-    }
+    if (retry?.session === session && retry.until > clock.now()) return this.connectLater(session)
     this.noteRealtimeRetry(session)
     try {
       this.noteRealtimeRetry(await this.refreshVynAiSession(session))
     } catch (failure) {
-      if (!this.broker.continuation(session)) return
+      const current = this.broker.continuation(session)
+      if (!current) return
       this.realtimeAuthRetry = null
-      realtime.requestVynAiReconciliation(1)
+      this.connectLater(current)
       log('warn', 'Enterprise Vyn AI realtime proof exchange deferred', { name: errorName(failure) })
     }
+  }
+
+  /** The chats are read meanwhile. A new proof or another session connects by itself, and ends the wait. */
+  private connectLater(session: DesktopSession): void {
+    const { clock, realtime } = this.services
+    realtime.requestVynAiReconciliation(1)
+    this.stopRecovery?.()
+    this.stopRecovery = clock.after(JUST_GIVEN_MS, () => {
+      this.noteRealtimeRetry(session)
+      realtime.reconnectEnterpriseVynAi(session)
+    })
   }
 
   private noteRealtimeRetry(session: DesktopSession): void {
