@@ -163,6 +163,14 @@ describe('a workspace without a proof', () => {
     expect(parts.broker.active?.vyn?.source).toBe('enterprise')
   })
 
+  it('stays signed in where the account reaches the assistant alone and a proof costs its token', async () => {
+    const { auth, broker, clock, signIn } = scriptedSession()
+    await signIn(auth.issue('erpnext', 'ada', { permissions: [] }))
+    auth.answer = () => 'both'
+    await clock.pass(5_000)
+    expect(broker.active?.vyn?.source).toBe('enterprise')
+  })
+
   it('asks for nothing more once the application ends', async () => {
     const { auth, broker, clock, logged } = await workspace(null)
     auth.vynAiProofIsLate = true

@@ -395,7 +395,10 @@ export class SessionBroker {
     return this.changeCredentials(expected, async current => {
       // The token was renewed on the way to a new proof while this renewal waited its turn.
       if (current.token !== expected.token) return current
-      return this.replaceCredential(current, this.services.auth.refresh(current))
+      const renewed = await this.replaceCredential(current, this.services.auth.refresh(current))
+      if (hasUsableAppSession(renewed) || this.session !== renewed) return renewed
+      void this.expireSession(true)
+      throw new SessionExpiredError()
     })
   }
 
@@ -449,10 +452,6 @@ export class SessionBroker {
   /** Replaces the expected record, and nothing but that one. */
   publishRenewedSession(expected: DesktopSession, renewed: DesktopSession): DesktopSession {
     this.replace(expected, renewed)
-    if (!hasUsableAppSession(renewed)) {
-      void this.expireSession(true)
-      throw new SessionExpiredError()
-    }
     this.takeAlong(renewed)
     this.services.log('info', 'Orvanta session renewed', { expiresAt: renewed.expiresAt })
     this.scheduleRenewal()
