@@ -211,6 +211,22 @@ describe('renewing a workspace session', () => {
     expect(await bench.stored()).toEqual(renewed)
   })
 
+  it("doesn't wait for the assistant where it has a proof", async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToSite()
+    await bench.clock.pass(56 * MINUTE)
+    const answer = gated(data(tokens(2)))
+    bench.servers.on('refresh_device_session', () => bench.grant(2))
+    bench.servers.on('/auth/refresh', answer.reply)
+    const renewal = bench.auth.refresh(session)
+    await expect.poll(() => bench.servers.to('/auth/refresh')).toHaveLength(1)
+    await bench.clock.pass(0)
+    const renewed = await renewal
+    expect(renewed).toMatchObject({ token: deviceToken(2), vyn: session.vyn })
+    answer.open()
+    expect((await bench.auth.refreshVynAiProof(renewed)).vyn?.access_token).toBe('access-2')
+  })
+
   it('ends on a refused token and refuses another person', async () => {
     const bench = await createAuthBench()
     const session = await bench.signInToSite()

@@ -375,7 +375,9 @@ export class EnterpriseSessions {
     if (best.vyn && Date.parse(best.vyn.expires_at) - now > VYN_SESSION_RENEWAL_WINDOW_MS) return best
     let stopTimer: Stop = () => {}
     const patience = new Promise<null>(resolve => {
-      stopTimer = clock.after(ASSISTANT_PATIENCE_MS, () => resolve(null))
+      // While a token is replaced, every request waits for it.
+      const isAwaited = !allowDeviceRotation && best.vyn
+      stopTimer = clock.after(isAwaited ? 0 : ASSISTANT_PATIENCE_MS, () => resolve(null))
     })
     const inTime: InTime = async proof => {
       const proven = await Promise.race([proof, patience])
