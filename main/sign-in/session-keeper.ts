@@ -87,6 +87,8 @@ export class SessionKeeper {
   private async begin(session: DesktopSession): Promise<void> {
     this.stretch++
     await this.store.saveSession(session)
+    // What began meanwhile began with the session before.
+    this.stretch++
     this.forgetUnsaved()
     this.newest = session
     this.tokens = new Set([session.token])

@@ -319,6 +319,25 @@ describe('signing out', () => {
     expect(await bench.stored()).toBeNull()
   })
 
+  it('leaves the file to a sign-in during which the session before began to be renewed', async () => {
+    const bench = await createAuthBench()
+    const session = await bench.signInToVyn()
+    const answer = gated(data(tokens(2)))
+    bench.servers.on('/auth/refresh', answer.reply)
+    let renewal: Promise<unknown> | undefined
+    // The keyring is asked on the way to the file.
+    Object.defineProperty(bench.secrets, 'available', {
+      get() {
+        renewal ??= bench.auth.refresh(session).catch(failure => failure)
+        return true
+      },
+    })
+    const other = await bench.signInToSite()
+    answer.open()
+    expect(await renewal).toBeInstanceOf(Error)
+    expect(await bench.stored()).toEqual(other)
+  })
+
   it('drops an unwanted new session and leaves the active one in the file', async () => {
     const bench = await createAuthBench()
     const active = await bench.signInToVyn()
