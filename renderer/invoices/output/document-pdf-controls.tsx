@@ -61,7 +61,8 @@ export const DocumentPdfControls = (props: DocumentPdfControlsProps) => {
       const made = await desktopBridge().documents.previewPdf({
         doctype,
         name,
-        ...(refresh ? { ...choice, refresh } : selection),
+        // What was saved or printed before may lack a payment that was made since.
+        ...(preview && !refresh ? selection : { ...choice, refresh: true }),
       })
       setPreview(made)
       setChosenKey(made.formatKey)

@@ -63,7 +63,9 @@ it('prepares one PDF at a time, and keeps to it until something else is chosen',
     preview.click()
   })
   await screen.findByText(/^Preview, save, print and email drafts use this PDF snapshot\. Source version: version 3\./)
-  expect(documents.previewPdf.mock.calls).toEqual([[{ ...invoice, formatKey: 'letter', statement: true }]])
+  // Made anew: the invoice may have been paid since it was last printed.
+  const anew = { ...invoice, formatKey: 'letter', statement: true, refresh: true }
+  expect(documents.previewPdf.mock.calls).toEqual([[anew]])
   expect([busy.mock.calls, previewed.mock.lastCall]).toEqual([[[true], [false]], [snapshot()]])
 
   await press('Preview PDF')
@@ -72,7 +74,6 @@ it('prepares one PDF at a time, and keeps to it until something else is chosen',
   await waitFor(async () => expect((await button('Generate fresh PDF')).disabled).toBe(false))
   await press('Generate fresh PDF')
   await screen.findByDisplayValue('2026-03-01')
-  const anew = { ...invoice, formatKey: 'letter', statement: true, refresh: true }
   expect(documents.previewPdf).toHaveBeenLastCalledWith(anew)
 
   await choose('Print format', 'Plain')
