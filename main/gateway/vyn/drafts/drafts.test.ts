@@ -111,6 +111,7 @@ describe('products', () => {
     ['a text', { sellingPrice: 3 }, '2.50', { purchase: '2.50', selling: '3' }],
     ['a number', { sellingPrice: '' }, 2.5, { purchase: '2.5', selling: '0' }],
     ['not told', { sellingPrice: 3 }, undefined, { selling: '3' }],
+    ['told as nothing', { sellingPrice: 3 }, null, { selling: '3' }],
     ['not told, and emptied', { sellingPrice: 3, buyingPrice: '' }, undefined, { selling: '3' }],
   ])('keep the untouched price when it is %s', async (_name, payload, purchase_price, expected) => {
     const record = { ...stored, variations: [{ purchase_price, selling_price: '9' }] }

@@ -86,8 +86,7 @@ const changedPrices = ({ buyingPrice, sellingPrice }: ChangedProductPayload, sto
   const decimal = (value: unknown) => mobileDecimal(numeric(value), 'product updates')
   const price = (entered: unknown, known: unknown) => {
     if (isChanged(entered, known)) return decimal(entered)
-    if (known === undefined) return undefined
-    return typeof known === 'number' ? decimal(known) : text(known)
+    return typeof known === 'number' ? decimal(known) : text(known) || undefined
   }
   return {
     purchase_price_including_tax: price(buyingPrice, purchase_price),
