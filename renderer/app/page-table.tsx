@@ -22,7 +22,7 @@ import type { ComponentProps, ComponentType, ReactElement } from 'react'
 import type { RendererSession } from '../../shared/session.ts'
 import { BackgroundAiSettingsPage } from '../background/index.ts'
 import { PageLoader } from '../kit/index.ts'
-import { lazyPage, rememberedVynAiChat, vynAiAccountScope } from '../shell/index.ts'
+import { lazyPage, type recordLists, rememberedVynAiChat, vynAiAccountScope } from '../shell/index.ts'
 import type { PathScope } from './frame/nav-link.tsx'
 import { listPage } from './record-panel.ts'
 import type { Rights } from './rights.ts'
@@ -91,7 +91,8 @@ const supplierRights = ({ can, contactsEdit }: Rights) => ({
   canArchive: true,
 })
 
-const pages: Readonly<Record<string, Page>> = {
+/** The list of each kind of record is among them. */
+const pages: Readonly<Record<string, Page> & Record<(typeof recordLists)[keyof typeof recordLists], Page>> = {
   '/': {
     opens: ({ dashboard }) => dashboard,
     draw: showing(lazyPage(async () => (await import('../dashboard/index.ts')).DashboardPage)),

@@ -120,7 +120,7 @@ export const matchReleaseProjectTaskBoardRoute = (path: string): { encodedId: st
 type RoutedDomain = Exclude<RecordDomain, 'contacts'>
 
 /** Over which list a record opens. */
-export const recordLists: Readonly<Record<RoutedDomain, string>> = {
+export const recordLists = {
   sales: '/sales/invoices',
   purchases: '/purchases/invoices',
   inventory: '/inventory/products',
@@ -128,7 +128,7 @@ export const recordLists: Readonly<Record<RoutedDomain, string>> = {
   projects: '/projects',
   wallet: '/wallet',
   settings: '/settings',
-}
+} as const satisfies Record<RoutedDomain, string>
 
 interface DetailRoute {
   domain: RoutedDomain
