@@ -370,6 +370,19 @@ it('gives way to another sign-in that was stored while it was renewed', async ()
   expect(said).not.toContain('orvanta:session:expired')
 })
 
+it("has nobody wait for the renewal of another person's session, nor hear of its end", async () => {
+  const { auth, broker, signIn } = scriptedSession()
+  await signIn(auth.issue('vyn', 'ada'))
+  const answer = holdBack(auth, 'refresh')
+  const renewal = broker.renewActiveSession(broker.active as DesktopSession).catch(failure => failure)
+  await broker.logout()
+  await signIn(auth.issue('erpnext', 'bea'))
+  const asked = broker.upToDateSession().catch(failure => failure)
+  await answer('refused')
+  expect(await renewal).toBeInstanceOf(SessionExpiredError)
+  expect((await asked)?.user?.id).toBe('bea')
+})
+
 it('tells observers in order, past one that fails', async () => {
   const { auth, broker, logged, signIn } = scriptedSession()
   const seen: unknown[] = []

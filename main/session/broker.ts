@@ -164,6 +164,8 @@ export class SessionBroker {
   private activate(session: DesktopSession): RendererSession {
     this.sessionGeneration++
     this.unreached = false
+    // The session before is perhaps still being renewed, and nobody waits for that any more.
+    this.replacement = null
     this.session = session
     this.noteGrants(session, this.services.clock.now())
     this.notify()
