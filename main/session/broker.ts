@@ -18,7 +18,7 @@ type SessionEnd = 'expired' | 'logout'
 export type SessionObserver = (session: DesktopSession | null, reason?: SessionEnd) => void
 
 interface BrokerServices {
-  auth: Pick<AuthService, 'restore' | 'kept' | 'refresh' | 'isOver' | 'logout' | 'discard' | 'close'>
+  auth: Pick<AuthService, 'restore' | 'kept' | 'refresh' | 'isSpent' | 'isOver' | 'logout' | 'discard' | 'close'>
   api: Pick<ApiClient, 'configure'>
   realtime: Pick<RealtimeService, 'connect' | 'disconnect' | 'reconnectEnterpriseVynAi'>
   dashboardCache: Pick<DashboardCache, 'clear'>
@@ -291,8 +291,9 @@ export class SessionBroker {
       if (failure instanceof SessionExpiredError) throw failure
     }
     const { session } = this
-    const late = session?.backend === 'vyn' && isSessionExpired(session, this.services.clock.now())
-    return late ? this.renewRefused(session) : session
+    if (session?.backend !== 'vyn') return session
+    const isLate = isSessionExpired(session, this.services.clock.now()) || this.services.auth.isSpent(session)
+    return isLate ? this.renewRefused(session) : session
   }
 
   /** A credential that its service gave a moment ago is good, whoever refuses it. */

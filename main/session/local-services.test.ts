@@ -103,7 +103,8 @@ const start = async () => {
 const storedKeys = async () => Object.keys(JSON.parse(await readFile(join(folder, 'orvanta-session.json'), 'utf8')))
 const answersTo = (route: string) =>
   services.switches.requests().flatMap(({ path, status }) => (path.endsWith(route) ? [status] : []))
-const read = { method: 'GET', path: '/api/method/orvanta.desktop_api.product_options' }
+const api = '/api/method/orvanta.desktop_api.'
+const read = { method: 'GET', path: `${api}product_options` }
 
 it.each([
   ['vyn', 55 * MINUTE, ['/auth/logout']],
@@ -144,6 +145,18 @@ it.each([
   else await expect(answer).rejects.toThrow('Your Orvanta session has expired. Please sign in again.')
   expect(running.events).toEqual(events)
   expect((await storedKeys()).includes('encryptedSession')).toBe(which === 'access')
+})
+
+it('saves at the POS with the new credential where the account could not be read after the renewal', async () => {
+  const running = await start()
+  await running.signIn('vyn')
+  services.switches.fault({ path: '/bootstrap', status: 503 })
+  await running.pass(55 * MINUTE)
+  await expect.poll(() => answersTo('/bootstrap')).toEqual([200, 503])
+  const body = { kind: 'supplier', name: '1' }
+  await running.ask('apiRequest', { method: 'POST', path: `${api}delete_business_contact`, body }).catch(() => {})
+  expect(answersTo('/suppliers/1')).not.toContain(401)
+  expect(running.events).toEqual(['sessionUpdated'])
 })
 
 it.each([

@@ -120,6 +120,10 @@ class ScriptedAuth {
     return this.replace(session, stretch)
   }
 
+  isSpent({ token }: DesktopSession): boolean {
+    return this.replaced.has(token)
+  }
+
   async isOver(session: DesktopSession): Promise<boolean> {
     this.use(session.token)
     return (await this.ask('check').catch(failure => failure)) instanceof SessionExpiredError

@@ -154,6 +154,11 @@ export class AuthService {
     return session.backend === 'vyn' ? this.vynSessions.refresh(session) : this.enterprise.refresh(session)
   }
 
+  /** Its credential was replaced, but then the account could not be read: the next `refresh` goes on from there. */
+  isSpent(session: DesktopSession): boolean {
+    return this.keeper.newestOf(session).token !== session.token
+  }
+
   /** For a workspace where a refused request leaves it open whether the session is over. */
   isOver(session: DesktopSession): Promise<boolean> {
     return this.enterprise.isOver(session)
