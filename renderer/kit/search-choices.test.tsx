@@ -10,7 +10,7 @@ let answer: (items: string[]) => void
 let picked: string[]
 
 /** Empties itself when something is picked, as the search for products does. */
-const Products = () => {
+const Products = ({ onAwait }: { onAwait?: () => void }) => {
   const [text, setText] = useState('')
   const [open, setOpen] = useState(false)
   const [found, setFound] = useState<{ text: string; items: string[] }>({ text: '', items: ['Lamp', 'Mug'] })
@@ -26,6 +26,7 @@ const Products = () => {
       row={item => ({ title: item })}
       emptyText="None"
       waiting={found.text !== text}
+      onAwait={onAwait}
       onText={next => {
         setText(next)
         setOpen(true)
@@ -65,6 +66,17 @@ it.each<[string, string[], string[], string[]]>([
   fireEvent.keyDown(field, { key: 'Enter' })
   act(() => answer(['Lamp']))
   expect(picked).toEqual(taken)
+})
+
+it('takes once what is clicked while Enter waits, also where there is nothing else', () => {
+  picked = []
+  render(<Products onAwait={() => {}} />)
+  act(() => answer(['Lamp']))
+  const field = screen.getByRole('combobox')
+  fireEvent.change(field, { target: { value: 'La' } })
+  fireEvent.keyDown(field, { key: 'Enter' })
+  fireEvent.click(screen.getByRole('option'))
+  expect(picked).toEqual(['Lamp'])
 })
 
 it.each([

@@ -93,9 +93,17 @@ export const SearchChoices = <Item,>({
   const [awaited, setAwaited] = useState<string>()
   /** What was typed since then, with its Enters. */
   const [behind, setBehind] = useState('')
-  const forget = () => {
+  /** What was to be taken before, and wasn't the only match. */
+  const [missed, setMissed] = useState('')
+  const [isComposing, setComposing] = useState(false)
+  const shown = (missed + text + behind).replaceAll('\n', ' ')
+  const search = (next: string) => onText(next.slice(0, limits?.maximum))
+  /** Nothing is taken by itself any more. */
+  const edit = (next: string) => {
     setAwaited(undefined)
     setBehind('')
+    setMissed('')
+    search(next)
   }
   const items = awaited ? [] : found
   const [marked, setMarked] = useState<string>()
@@ -106,16 +114,9 @@ export const SearchChoices = <Item,>({
   const kept = activeItem && keyOf(activeItem)
   if (!waiting && kept !== marked) setMarked(kept)
 
-  const press = (event: KeyboardEvent<HTMLInputElement>) => {
+  const press = (event: KeyboardEvent) => {
     // While a word is being composed, the keys belong to the input method.
     if (event.nativeEvent.isComposing) return
-    const { value, selectionStart } = event.currentTarget
-    const isTyped = event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey
-    if (onAwait && awaited !== undefined && selectionStart === value.length && (isTyped || event.key === 'Enter')) {
-      event.preventDefault()
-      setBehind(now => now + (isTyped ? event.key : '\n'))
-      return
-    }
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (step !== undefined) {
       event.preventDefault()
@@ -124,11 +125,12 @@ export const SearchChoices = <Item,>({
     } else if (event.key === 'Escape' && open) {
       event.preventDefault()
       event.stopPropagation()
-      forget()
+      edit(shown)
       onClose()
     } else if (event.key === 'Enter') {
       event.preventDefault()
-      if (waiting) setAwaited(open && text.trim() !== '' ? '' : undefined)
+      if (onAwait && awaited !== undefined) setBehind(now => now.replace(/(?<=[^\n])$/, '\n'))
+      else if (waiting) setAwaited(open && text.trim() !== '' ? '' : undefined)
       else if (activeItem !== undefined) pick(activeItem)
     }
   }
@@ -145,15 +147,20 @@ export const SearchChoices = <Item,>({
   const isRead = !waiting && !stale
   // Before the next key is heard.
   useLayoutEffect(() => {
-    if (!isRead || awaited === undefined) return
-    const [item, ...others] = found.filter(one => awaited === '' || keyOf(one) === awaited)
+    if (!isRead || awaited === undefined || isComposing) return
+    const [item, ...others] = found.filter(one => (awaited === '' ? text.trim() !== '' : keyOf(one) === awaited))
     const isTaken = (open || onAwait !== undefined) && item !== undefined && others.length === 0
     if (isTaken) pick(item)
-    const [next = '', ...later] = (isTaken ? behind.trimStart() : behind && text + behind).split('\n')
-    if (next) onText(next.slice(0, limits?.maximum))
-    if (next && !open) onClose()
-    setAwaited(later.length > 0 ? '' : undefined)
+    const [next = '', ...later] = behind.split('\n')
+    const isLast = later.length === 0
+    const left = isTaken ? missed : missed + text + (isLast ? '' : ' ')
+    if (missed + behind !== '') {
+      search(isLast ? left + next : next)
+      if (!open) onClose()
+    }
+    setAwaited(isLast ? undefined : '')
     setBehind(later.join('\n'))
+    setMissed(isLast ? '' : left)
   })
   useEffect(() => onAwait?.(awaited !== undefined), [awaited, onAwait])
 
@@ -175,8 +182,8 @@ export const SearchChoices = <Item,>({
         icon={Search}
         unit={end}
         placeholder={placeholder}
-        value={text + behind}
-        limits={limits}
+        value={shown}
+        limits={awaited === undefined ? limits : undefined}
         disabled={disabled}
         role="combobox"
         aria-expanded={open}
@@ -191,10 +198,15 @@ export const SearchChoices = <Item,>({
         }}
         onClick={onOpen}
         onKeyDown={press}
-        onChange={event => {
+        // Another text would end the composing of a word, and have it twice.
+        onCompositionStart={() => setComposing(true)}
+        onCompositionEnd={() => setComposing(false)}
+        onChange={({ target: { value } }) => {
           setMarked(undefined)
-          forget()
-          onText(event.target.value)
+          const before = missed + text
+          if (!onAwait || awaited === undefined || !value.startsWith(before)) return edit(value)
+          // Its Enters are shown as blanks.
+          setBehind(value.slice(before.length).replace(/ /g, (blank, at) => (behind[at] === '\n' ? '\n' : blank)))
         }}
       />
       {open && items.length === 0 && (

@@ -685,12 +685,13 @@ it('loses nothing that is scanned while an earlier code waits, also for who goes
 
   server.options = params => late.then(() => found(params)) as unknown as Answer
   act(() => void client.invalidateQueries({ queryKey: ['sales-invoice-options'] }))
-  await user.keyboard('22{Enter}11{Enter}11{Enter}')
+  // One is unknown, and one is put right.
+  await user.keyboard('22{Enter}99{Enter}11{Enter}1x{Backspace}1{Enter}')
   await mayNotSave('Save to drafts')
   await user.tab()
   await act(async () => answer())
   await waitFor(() => expect(control('Oak desk quantity').value).toBe('3'))
-  expect([control('Lamp quantity').value, control('Add a product').value]).toEqual(['2', ''])
+  expect([control('Lamp quantity').value, control('Add a product').value]).toEqual(['2', '99 '])
   await maySave('Save to drafts')
 })
 
