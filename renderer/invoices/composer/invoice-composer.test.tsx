@@ -688,6 +688,7 @@ it('loses nothing that is scanned while an earlier code waits, also for who goes
   // One is unknown, and one is put right.
   await user.keyboard('22{Enter}99{Enter}11{Enter}1x{Backspace}1{Enter}')
   await mayNotSave('Save to drafts')
+  expect(screen.getByText('Searching for a product…')).toBeDefined()
   await user.tab()
   await act(async () => answer())
   await waitFor(() => expect(control('Oak desk quantity').value).toBe('3'))

@@ -221,7 +221,7 @@ export const SalesInvoiceComposer = ({
         caption="Sales invoice"
         title={isNew ? 'New invoice' : `Edit ${number}`}
         backLabel="Back to sales"
-        blocked={saving.running || !mayWrite ? '' : blocked}
+        blocked={saving.running || !mayWrite ? '' : blocked || (isAwaited ? 'Searching for a product…' : '')}
         onBack={() => navigate(isNew ? '/sales' : `/sales/${pathSegment(invoiceId)}`)}
       >
         {isNew && (
