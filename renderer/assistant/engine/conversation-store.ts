@@ -10,8 +10,8 @@ export class ConversationStore {
   /** Stands for the shown conversation: another one whenever the user has gone to another chat or a new one. */
   view = {}
   private readonly state
-  /** The page's notice tells that the open chat couldn't be read. */
-  private isUnread = false
+  /** What couldn't be read, as the page's notice tells; null when it tells of something else. */
+  private unread: 'chat' | 'settings' | null = null
 
   constructor(clock: Pick<Clock, 'now'>) {
     this.state = createStore<ConversationState>(() => emptyConversation(clock.now()))
@@ -20,24 +20,22 @@ export class ConversationStore {
   readonly get = (): ConversationState => this.state.getState()
 
   set(patch: Partial<ConversationState>): void {
-    if (patch.error !== undefined && !this.isOfSettings(patch.error)) this.isUnread = false
+    const isOfSettings = patch.settingsLoading === false
+    // They are first read together with the chat, and may have failed in the same words.
+    const isTold = isOfSettings && patch.error === this.get().error
+    if (patch.error !== undefined && !isTold) this.unread = isOfSettings ? 'settings' : null
     this.state.setState(patch)
-  }
-
-  /** They are first read together with the chat, and may have failed in the same words. */
-  private isOfSettings(error: string): boolean {
-    return error === this.get().error && this.get().settings === null
   }
 
   /** The notice goes once the chat has been read. One that stands there in the same words for an unsent message stays. */
   tellUnread(error: string): void {
-    if (error === this.get().error && !this.isOfSettings(error)) return
+    if (error === this.get().error && this.unread === null) return
     this.set({ error })
-    this.isUnread = true
+    this.unread = 'chat'
   }
 
   noteRead(): void {
-    if (this.isUnread) this.set({ error: '' })
+    if (this.unread === 'chat') this.set({ error: '' })
   }
 
   /** `sendKey` names the view from which a message is on its way. */

@@ -267,11 +267,15 @@ it('says no more that a chat couldn’t be read once it has been, but still that
   expect([bodies().at(-1), conversation.get().error]).toEqual(['Missed', 'Check your connection.'])
 })
 
-it('still says that a message couldn’t be sent when a reading failed in the same words', async () => {
+it.each([
+  ['', false],
+  [' on a page that was opened without a network', true],
+])('still says that a message couldn’t be sent when a reading failed in the same words%s', async (_, isAway) => {
   const assistant = withChats(1)
+  const unreachable = () => new Error('Check your connection.')
+  if (isAway) for (const name of ['messages', 'settings'] as const) assistant.instead.set(name, [unreachable])
   const { conversation, bodies } = await openPage(assistant, 1)
   assistant.loses = () => true
-  const unreachable = () => new Error('Check your connection.')
   assistant.instead.set('send', [unreachable])
   await conversation.send('Hello')
   assistant.instead.set('messages', [unreachable])
