@@ -120,6 +120,8 @@ it('shows why the site refuses a decision, and the request can be reviewed again
 })
 
 it('asks for a new sign-in when the session ended before the decision, and the request still waits', async () => {
+  // Asked for behind the page, it would find the end of the session first.
+  services.switches.fault({ path: '/vyn-ai/document-work/completions', delay: 60_000, times: 0 })
   const application = await start()
   const { page } = application
   await reviewClaim(application)
