@@ -177,6 +177,11 @@ it('knows a damaged voice, and offers it again', async () => {
   const { entry, paths } = await store.synthesizerPaths()
   writeFileSync(join(store.modelDir(entry), '.directory'), '[Desktop Entry]')
   expect(await store.isDamaged(entry)).toBe(false)
+  // Earlier versions didn't write down which files were installed.
+  const marker = join(store.modelDir(entry), '.orvanta-model.json')
+  const { files: _, ...earlier } = JSON.parse(readFileSync(marker, 'utf8'))
+  writeFileSync(marker, JSON.stringify(earlier))
+  expect(await store.isDamaged(entry)).toBe(false)
   writeFileSync(paths.tokens, 'y'.repeat(300_000))
   expect(await store.isDamaged(entry)).toBe(true)
   await store.discard(entry)

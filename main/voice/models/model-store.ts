@@ -23,6 +23,8 @@ const MANIFEST_TTL_MS = 15 * 60 * 1000
 const MANIFEST_MAX_BYTES = 256 * 1024
 /** Tells with which archive a model's folder was filled, and with what. */
 const READY_MARKER = '.orvanta-model.json'
+/** What file managers leave in folders that they show. */
+const NOTES = /(^|[\\/])(\.[^\\/]+|Thumbs\.db|desktop\.ini)$/i
 
 interface Activity {
   phase: VoiceModelPhase
@@ -117,11 +119,12 @@ export class VoiceModelStore {
     // Earlier versions didn't write it down.
     if (contents === undefined) return false
     const folder = this.modelDir(entry)
-    // What else lies there, as a file manager's notes, harms nobody. Earlier versions didn't tell one from the other.
-    const names = Array.isArray(files)
-      ? files.map(String)
-      : (await filesIn(folder)).filter(name => name !== READY_MARKER)
-    return (await digestOf(folder, names).catch(() => null)) !== contents
+    // What else lies there, as a file manager's notes, harms nobody. Earlier versions didn't write down the names.
+    const known = Array.isArray(files) ? files.map(String) : await filesIn(folder)
+    const installed = known.filter(name => name !== READY_MARKER)
+    for (const names of [installed, installed.filter(name => !NOTES.test(name))])
+      if ((await digestOf(folder, names).catch(() => null)) === contents) return false
+    return true
   }
 
   /** The model can't be used: it has to be installed again. */
