@@ -166,7 +166,7 @@ export const InvoiceList = ({
       }
       notice={
         failure && (
-          <div ref={comeIntoView}>
+          <div ref={comeIntoView} className={styles.failure}>
             <Notice tone="danger">{failure}</Notice>
           </div>
         )
