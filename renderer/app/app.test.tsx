@@ -174,7 +174,7 @@ it.each<[string, Partial<RendererSession>]>([
   await screen.findByText('42')
   figures.mockReturnValue(new Promise(() => undefined))
   await main.tell('updated', erpnextSession(changes))
-  screen.getByText('reading')
+  await screen.findByText('reading')
   expect(useAppStore.getState().connection).toBe('connecting')
 })
 
