@@ -98,13 +98,9 @@ export const refreshAfterContactDelete = (client: QueryClient, kind: ContactKind
     ['business-contact-form', kind, name],
   ])
 
-/** After a product was saved, archived, restored or deleted: both of its entries hold what was true before. */
-export const refreshProductQueries = (client: QueryClient, ...ids: string[]): void =>
-  void refreshAfter(
-    client,
-    'inventory',
-    ids.flatMap(id => [recordDetailKey({ domain: 'inventory', id }), productFormQuery(id).queryKey]),
-  )
+/** After a product was archived, restored or deleted: both of its entries hold what was true before. */
+export const refreshProductQueries = (client: QueryClient, id: string): void =>
+  void refreshAfter(client, 'inventory', [recordDetailKey({ domain: 'inventory', id }), productFormQuery(id).queryKey])
 
 /** The same from a list, one record at a time. `onDone` takes away what shows the record. */
 export const useRecordChanges = (onDone: () => void) => {
