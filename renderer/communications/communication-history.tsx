@@ -145,7 +145,7 @@ export const CommunicationHistory = ({ target, initialKind = 'communications' }:
             </div>
           )}
           {saving.failure && (
-            <div ref={comeIntoView} className={styles.failure}>
+            <div ref={comeIntoView}>
               <Notice tone="danger">{saving.failure}</Notice>
             </div>
           )}

@@ -166,7 +166,7 @@ export const InvoiceList = ({
       }
       notice={
         failure && (
-          <div ref={comeIntoView} className={styles.failure}>
+          <div ref={comeIntoView}>
             <Notice tone="danger">{failure}</Notice>
           </div>
         )
