@@ -53,6 +53,9 @@ describe('products', () => {
       actions: { canEdit: true, canDelete: false },
     })
     expect(form.writableFields).toContain('sellingPrice')
+    const withheld = { ...stored, variations: [{ purchase_price: null, selling_price: '0.00' }] }
+    const untold = scriptedPos(byPath({ ...answers, '/products/7': { record: withheld } }))
+    expect(await untold.ask('product_form', { name: '7' })).toMatchObject({ sellingPrice: 0, buyingPrice: '' })
     const readOnly = scriptedPos(byPath({ ...answers, '/inventory/options': {} }))
     expect(await readOnly.ask('product_form', { name: '7' })).toMatchObject({
       actions: { canEdit: false },
@@ -113,6 +116,8 @@ describe('products', () => {
     ['not told', { sellingPrice: 3 }, undefined, { selling: '3' }],
     ['told as nothing', { sellingPrice: 3 }, null, { selling: '3' }],
     ['not told, and emptied', { sellingPrice: 3, buyingPrice: '' }, undefined, { selling: '3' }],
+    ['told as nothing, and emptied', { sellingPrice: 3, buyingPrice: '' }, null, { selling: '3' }],
+    ['told as nothing, and nothing now', { sellingPrice: 3, buyingPrice: 0 }, null, { purchase: '0', selling: '3' }],
   ])('keep the untouched price when it is %s', async (_name, payload, purchase_price, expected) => {
     const record = { ...stored, variations: [{ purchase_price, selling_price: '9' }] }
     const pos = scriptedPos(saving({ ...answers, '/products/7': { record } }))

@@ -1,6 +1,7 @@
 import { type Fields, fields } from '../../../../shared/checks.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { amount, bool, firstText, idText, items, nativeRecord, numeric, positiveId, text } from '../readers.ts'
+import { priceOf } from '../reads/products.ts'
 import { locationName } from '../scope.ts'
 import type { VynSession } from '../transport.ts'
 
@@ -89,9 +90,6 @@ const stockOf = (variations: Fields[], session: VynSession) => {
   }
   return [...places.values()]
 }
-
-/** A product has the prices of its first variation. One that is missing is unknown, not 0. */
-export const priceOf = (price: unknown): number | '' => (price === undefined ? '' : numeric(price))
 
 export const productForm: EndpointHandler<'product_form'> = async (vyn, { name }) => {
   const id = positiveId(name, 'the product editor')

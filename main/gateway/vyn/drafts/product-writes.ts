@@ -3,11 +3,10 @@ import type { ChangedProductPayload, NewProductPayload } from '../../../../share
 import { VynCapabilityError } from '../../errors.ts'
 import type { EndpointHandler } from '../endpoints.ts'
 import { items, mobileDecimal, nativeRecord, numeric, positiveId, text, textOrNull } from '../readers.ts'
-import { productDetail } from '../reads/products.ts'
+import { priceOf, productDetail } from '../reads/products.ts'
 import { sourceOf } from '../reads/source.ts'
 import { companyName } from '../scope.ts'
 import type { VynSession } from '../transport.ts'
-import { priceOf } from './product-form.ts'
 
 /** What a new product or a change may carry. */
 type ProductPayload = Partial<NewProductPayload & ChangedProductPayload>

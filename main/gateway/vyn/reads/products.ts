@@ -21,6 +21,12 @@ const quantityAt = (variations: Fields[], { id }: VynLocation): number | undefin
   return availableQuantity(stocks.filter(stock => idText(stock.location_id) === String(id)))
 }
 
+/**
+ * A product has the prices of its first variation. One that is missing or has no value is unknown, not 0: the service
+ * withholds what the user may not see.
+ */
+export const priceOf = (price: unknown): number | '' => (price == null || price === '' ? '' : numeric(price))
+
 export const productListRecord: RowProjection = (record, currency, _session, place) => {
   const category = text(fields(record.category).name)
   const unit = fields(record.unit)
@@ -42,9 +48,8 @@ export const productListRecord: RowProjection = (record, currency, _session, pla
       category,
       stockUom: firstText(unit.symbol, unit.name),
       isStockItem: tracked ? 1 : 0,
-      // The service leaves out what the user may not see.
-      ...('purchase_price' in first ? { buyingPrice: numeric(first.purchase_price) } : {}),
-      ...('selling_price' in first ? { sellingPrice: numeric(first.selling_price) } : {}),
+      buyingPrice: priceOf(first.purchase_price),
+      sellingPrice: priceOf(first.selling_price),
     },
   }
 }

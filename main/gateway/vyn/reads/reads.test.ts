@@ -160,7 +160,9 @@ describe('lists', () => {
       currency: 'EUR',
       metadata: { percentComplete: 40 },
     })
-    expect(await row('inventory', { id: '1', low_stock: true, active: false, variations: [{}] })).toEqual({
+    expect(
+      await row('inventory', { id: '1', low_stock: true, active: false, variations: [{ purchase_price: null }] }),
+    ).toEqual({
       id: '1',
       title: 'Product 1',
       subtitle: '',
@@ -168,7 +170,7 @@ describe('lists', () => {
       archived: true,
       actions: { canArchive: false, canRestore: false },
       currency: 'KWD',
-      metadata: { sku: '', category: '', stockUom: '', isStockItem: 0 },
+      metadata: { sku: '', category: '', stockUom: '', isStockItem: 0, buyingPrice: '', sellingPrice: '' },
     })
   })
 
