@@ -51,12 +51,14 @@ export class ApiClient {
   }
 
   configure(session: DesktopSession | null): void {
-    if (!sameScope(this.session, session)) this.pdfs.forget()
+    const isSame = sameScope(this.session, session)
+    const before = isSame ? this.vyn : null
+    if (!isSame) this.pdfs.forget()
     const goesOn = session && this.session && hasSameOutputIdentity(this.session, session)
     if (!goesOn) this.creations = new OpenCreations(this.services.clock)
     this.session = session
     this.vyn = isVynSession(session)
-      ? new VynApiAdapter(this.services, session, () => this.assertSession(session), this.creations)
+      ? new VynApiAdapter(this.services, session, () => this.assertSession(session), this.creations, before)
       : null
     this.site =
       session && session.backend !== 'vyn' ? new ErpNextSite(this.services.http, this.services.log, session) : null

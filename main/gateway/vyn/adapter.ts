@@ -56,8 +56,11 @@ export class VynApiAdapter {
     session: VynSession,
     assertActive?: () => void,
     creations = new OpenCreations(services.clock),
+    /** That of the same session before its renewal. */
+    before?: VynApiAdapter | null,
   ) {
     this.vyn = new VynTransport(services, session, creations, assertActive)
+    if (before) this.vyn.lists.goOnFrom(before.vyn.lists)
     this.library = createVynDocuments(this.vyn)
     this.shifts = createShiftList(this.vyn)
   }

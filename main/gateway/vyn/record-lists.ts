@@ -9,8 +9,8 @@ export interface Period {
 }
 
 interface Kept {
-  /** Absent while it is being read. */
-  list?: NativeList
+  list: Promise<NativeList>
+  /** As the clock's `elapsed` tells it; endless while it is being read. */
   until: number
   /** The pages that were cut from it. */
   given: Set<unknown>
@@ -18,19 +18,28 @@ interface Kept {
 
 const KEPT_MS = 30_000
 
+/** What took long is kept so many times as long as its reading: whoever turns pages hardly ever waits for another. */
+const KEPT_PER_READING = 30
+
 /** As many lists as somebody goes to and fro between. */
 const KEPT_LISTS = 4
 
 /** The lists of one session, whose service gives them a hundred records at a time. */
 export class RecordLists {
   private readonly kept = new Map<string, Kept>()
-  private readonly withoutPeriod = new Set<VynList>()
-  private readonly tooLong = new Map<string, ListTooLongError>()
+  private withoutPeriod = new Set<VynList>()
+  private tooLong = new Map<string, ListTooLongError>()
 
   constructor(
     private readonly vyn: ListSource,
-    private readonly clock: Pick<Clock, 'now'>,
+    private readonly clock: Pick<Clock, 'elapsed'>,
   ) {}
+
+  /** The session was renewed: what couldn't be had before it still can't. */
+  goOnFrom({ withoutPeriod, tooLong }: RecordLists): void {
+    this.withoutPeriod = withoutPeriod
+    this.tooLong = tooLong
+  }
 
   /**
    * The whole list, for one of its pages. The first page is read anew, and so is one that is asked for again; the
@@ -38,20 +47,29 @@ export class RecordLists {
    */
   async forPage(path: VynList, { page, ...selection }: Fields, params?: Params, period?: Period): Promise<NativeList> {
     const key = JSON.stringify([path, selection])
+    const begun = this.clock.elapsed()
     const kept = this.kept.get(key)
-    if (kept?.list && this.clock.now() < kept.until && Number(page) > 1 && !kept.given.has(page)) {
+    if (kept && begun < kept.until && Number(page) > 1 && !kept.given.has(page)) {
       kept.given.add(page)
       return kept.list
     }
-    // It has its place from the beginning, so that an earlier reading that ends later doesn't take it.
-    const begun: Kept = { until: 0, given: new Set([page]) }
+    // It has its place from the beginning: an earlier reading that ends later doesn't take it, and who turns the page
+    // meanwhile waits for this one.
+    const whole = this.whole(path, params, period)
+    const reading: Kept = { list: whole, until: Number.POSITIVE_INFINITY, given: new Set([page]) }
     this.kept.delete(key)
-    this.kept.set(key, begun)
+    this.kept.set(key, reading)
     const [oldest = ''] = this.kept.keys()
     if (this.kept.size > KEPT_LISTS) this.kept.delete(oldest)
-    const list = await this.whole(path, params, period)
-    Object.assign(begun, { list, until: this.clock.now() + KEPT_MS })
-    return list
+    try {
+      const list = await whole
+      const now = this.clock.elapsed()
+      reading.until = now + Math.max(KEPT_MS, (now - begun) * KEPT_PER_READING)
+      return list
+    } catch (failure) {
+      reading.until = 0
+      throw failure
+    }
   }
 
   /**

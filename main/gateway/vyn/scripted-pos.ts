@@ -35,7 +35,7 @@ export const byPath =
 /** A list that is answered in pages. */
 export const pagesOf =
   (records: readonly unknown[], currency?: string) =>
-  ({ query }: PosRequest): PosAnswer => {
+  ({ query }: Pick<PosRequest, 'query'>): PosAnswer => {
     const from = Number(query.cursor)
     const next = from + Number(query.limit)
     return {

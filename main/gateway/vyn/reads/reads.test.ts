@@ -1,5 +1,10 @@
 import { describe, expect, it } from 'vitest'
+import { desktopApiPath } from '../../../../shared/endpoint-policy.ts'
 import { NoAnswerError } from '../../../core/index.ts'
+import { ManualClock } from '../../../core/manual-clock.ts'
+import { answerWith } from '../../../core/scripted-http.ts'
+import { posSession } from '../../../identity/scripted-sessions.ts'
+import { ApiClient } from '../../api-client.ts'
 import { byPath, type PosAnswer, pagesOf, scriptedPos } from '../scripted-pos.ts'
 
 const paging = { page: 1, page_size: 25 }
@@ -71,6 +76,43 @@ describe('lists', () => {
     }
   })
 
+  it('are kept the longer, the longer their reading took', async () => {
+    const records = Array.from({ length: 9_000 }, (_, index) => ({ id: `${index}` }))
+    const { ask, clock, sent } = scriptedPos(async request => {
+      await clock.pass(100)
+      return pagesOf(records)(request)
+    })
+    for (const [page, requests] of [
+      [1, 90],
+      [2, 90],
+      [3, 90],
+      [4, 90],
+      [4, 180],
+      [5, 180],
+    ] as const) {
+      await ask('list_records', { domain: 'wallet', ...march, page })
+      expect(sent).toHaveLength(requests)
+      await clock.pass(40_000)
+    }
+  })
+
+  it('are read once for who turns the page meanwhile', async () => {
+    const { ask, sent } = scriptedPos(pagesOf(Array.from({ length: 250 }, (_, index) => ({ id: `${index}` }))))
+    const read = (page: number) => ask('list_records', { domain: 'wallet', ...march, page })
+    const pages = await Promise.all([read(1), read(2), read(3)])
+    expect(pages.map(page => ids(page)[0])).toEqual(['0', '25', '50'])
+    expect(sent).toHaveLength(3)
+  })
+
+  it('are read anew after a reading that failed', async () => {
+    let fails = true
+    const { ask } = scriptedPos(request => (fails ? { status: 500 } : pagesOf([{ id: '1' }])(request)))
+    const read = (page: number) => ask('list_records', { domain: 'wallet', ...march, page })
+    await expect(Promise.all([read(1), read(2)])).rejects.toThrow()
+    fails = false
+    expect((await read(3)).total).toBe(1)
+  })
+
   it('are kept as the newer of two readings found them, whichever ends first', async () => {
     const answers: ((name: string) => void)[] = []
     const { ask } = scriptedPos(
@@ -86,6 +128,32 @@ describe('lists', () => {
     answers[0]?.('older')
     expect(ids(await older)[0]).toBe('older')
     expect(ids(await read(2))[0]).toBe('newer')
+  })
+
+  it.each([
+    ['one request', 'a renewal', { ...posSession, token: 'newer' }, 1],
+    ['all of them', 'another right', { ...posSession, permissions: [] }, 100],
+  ])('that are too long cost %s after %s', async (_count, _what, session, expected) => {
+    const script = pagesOf(Array.from({ length: 10_001 }, (_, index) => ({ id: `${index}` })))
+    let requests = 0
+    const client = new ApiClient({
+      async http({ url }) {
+        requests++
+        const query = Object.fromEntries(new URL(url).searchParams)
+        return answerWith({ body: { ok: true, data: script({ query }).data } })
+      },
+      clock: new ManualClock(),
+      log: () => {},
+      vynApiUrl: () => 'https://pos.test/api',
+    })
+    const path = desktopApiPath('list_records')
+    for (const each of [posSession, session]) {
+      client.configure(each)
+      requests = 0
+      const params = { domain: 'wallet', ...paging }
+      await expect(client.request({ method: 'GET', path, params })).rejects.toThrow('More than 10,000')
+    }
+    expect(requests).toBe(expected)
   })
 
   it('ask the service for a shift', async () => {
