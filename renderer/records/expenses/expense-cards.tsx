@@ -1,7 +1,15 @@
 import { ComposerSection, cells, DateField, formatDocumentMoney, Money, SelectField } from '../../kit/index.ts'
 import { initialFrom, useAppStore } from '../../shell/index.ts'
 import styles from './expense-cards.module.css'
-import { type ExpenseClaimOptions, type ExpenseDraft, totalOf, withCompany } from './expense-form.ts'
+import {
+  type ClaimChoice,
+  type ExpenseClaimForm,
+  type ExpenseClaimOptions,
+  type ExpenseDraft,
+  totalOf,
+  withChoice,
+  withCompany,
+} from './expense-form.ts'
 
 export const OwnerCard = ({ draft, options }: { draft: ExpenseDraft; options?: ExpenseClaimOptions }) => {
   const employee = options?.employees.find(({ name }) => name === draft.employee)
@@ -38,15 +46,16 @@ const withStored = (choices: { value: string; label: string }[], value: string) 
 export const SettingsCard = ({
   draft,
   options,
+  stored,
   onChange,
-  onChoose,
 }: {
   draft: ExpenseDraft
   options?: ExpenseClaimOptions
+  stored?: ExpenseClaimForm
   onChange: (change: (draft: ExpenseDraft) => ExpenseDraft) => void
-  onChoose: (change: Partial<Pick<ExpenseDraft, 'employee' | 'project' | 'costCenter'>>) => void
 }) => {
   const companies = useAppStore(state => state.session?.companies) ?? []
+  const choose = (field: ClaimChoice) => (value: string) => onChange(now => withChoice(now, field, value, stored))
   return (
     <ComposerSection title="Expense settings">
       <SelectField
@@ -63,7 +72,7 @@ export const SettingsCard = ({
           ...(options?.employees ?? []).map(({ name, employee_name }) => ({ value: name, label: employee_name })),
         ]}
         error={draft.employee === '' && options?.employees.length ? 'Choose the employee.' : null}
-        onChange={employee => onChoose({ employee })}
+        onChange={choose('employee')}
       />
       <DateField
         label="Posting date"
@@ -81,7 +90,7 @@ export const SettingsCard = ({
           ],
           draft.project,
         )}
-        onChange={project => onChoose({ project })}
+        onChange={choose('project')}
       />
       <SelectField
         label="Cost center"
@@ -93,7 +102,7 @@ export const SettingsCard = ({
           ],
           draft.costCenter,
         )}
-        onChange={costCenter => onChoose({ costCenter })}
+        onChange={choose('costCenter')}
       />
     </ComposerSection>
   )

@@ -204,6 +204,43 @@ it('fits a new claim to another company, and says when nothing may be filed ther
   expect(total()).toContain('AED 0')
 })
 
+it('keeps what was chosen last where the company offers it, and else what was chosen before', async () => {
+  const eastern = {
+    ...offered['North Wind'],
+    company: 'East Wind',
+    defaultEmployee: 'Ada',
+    expenseTypes: ['Meals', 'Hotel', 'Travel'],
+  }
+  server.expense_claim_options = ({ params }) => offered[params?.company ?? ''] ?? eastern
+  const companies = ['North Wind', 'South Wind', 'East Wind'].map(name => ({ name, currency: 'AED' }))
+  act(() => useAppStore.getState().setSession(erpnextSession({ companies })))
+  const chosenThere = async (company: string) => {
+    await choose('Company', company)
+    return [await chosen('Expense 1 category'), await chosen('Employee'), await chosen('Project')]
+  }
+  show()
+  await fill('Expense 1 amount', '5')
+  // Nobody has chosen who claims.
+  expect(await chosenThere('East Wind')).toEqual(['Travel', 'Ms Ada', 'No project'])
+  expect(await chosenThere('North Wind')).toEqual(['Travel', 'Ms Bea', 'No project'])
+  await chosenThere('East Wind')
+  await choose('Expense 1 category', 'Hotel')
+  await choose('Employee', 'Ms Bea')
+  await choose('Employee', 'Ms Ada')
+  await choose('Project', 'Refit')
+  // Nobody has chosen what stands there instead.
+  expect(await chosenThere('South Wind')).toEqual(['Meals', 'Ms Cleo', 'No project'])
+  expect(await chosenThere('East Wind')).toEqual(['Hotel', 'Ms Ada', 'Refit'])
+  expect(await chosenThere('North Wind')).toEqual(['Travel', 'Ms Ada', 'Refit'])
+  await choose('Expense 1 category', 'Travel')
+  expect(await chosenThere('South Wind')).toEqual(['Meals', 'Ms Cleo', 'No project'])
+  await choose('Expense 1 category', 'Fuel')
+  await choose('Expense 1 category', 'Meals')
+  expect(await chosenThere('North Wind')).toEqual(['Meals', 'Ms Ada', 'Refit'])
+  await choose('Project', 'No project')
+  expect(await chosenThere('East Wind')).toEqual(['Meals', 'Ms Ada', 'No project'])
+})
+
 it('changes a draft without giving it to somebody else', async () => {
   // The cache still has the claim as it was before its last change.
   client.setQueryData(['expense-claim-form', 'EXP/1'], { ...stored, remark: 'Before' })
@@ -217,10 +254,12 @@ it('changes a draft without giving it to somebody else', async () => {
   server.expense_claim_form = () => claim
   show('EXP/1')
   expect([await chosen('Employee'), await chosen('Expense 1 category')]).toEqual(['Select employee', 'Select category'])
-  expect([await chosen('Project'), await chosen('Cost center')]).toEqual([
-    'P0 (no longer offered)',
-    'Old - NW (no longer offered)',
-  ])
+  const places = async () => [await chosen('Project'), await chosen('Cost center')]
+  expect(await places()).toEqual(['P0 (no longer offered)', 'Old - NW (no longer offered)'])
+  await choose('Company', 'South Wind')
+  expect([await chosen('Employee'), ...(await places())]).toEqual(['Select employee', 'No project', 'Company default'])
+  await choose('Company', 'North Wind')
+  expect(await places()).toEqual(['P0 (no longer offered)', 'Old - NW (no longer offered)'])
   expect((await control('Expense notes')).value).toBe('')
   const save = await button('Save changes')
   await choose('Employee', 'Ms Ada')

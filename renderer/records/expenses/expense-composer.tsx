@@ -36,7 +36,6 @@ import {
   cleared,
   companyInView,
   type ExpenseClaimForm,
-  type ExpenseDraft,
   fitted,
   newClaim,
   sentClaim,
@@ -69,7 +68,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
   const asked = useQuery(expenseOptionsQuery(draft.company))
   // The last options stay in use while an account with other rights reads everything anew.
   const options = asked.data ?? draft.fittedTo
-  if (loaded && options && options !== draft.fittedTo) setDraft(fitted(draft, options, isNew))
+  if (loaded && options && options !== draft.fittedTo) setDraft(fitted(draft, options, shown))
 
   const client = useQueryClient()
   const saving = useSaving(
@@ -127,12 +126,6 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
 
   const label = isNew ? 'Save to drafts' : 'Save changes'
   const currency = resolveCurrency(options?.currency, session?.currency)
-  /** Who claims and what for has to fit the company's choices at once. */
-  const choose = (change: Partial<Pick<ExpenseDraft, 'employee' | 'project' | 'costCenter'>>) =>
-    setDraft(now => {
-      const next = { ...now, ...change }
-      return now.fittedTo ? fitted(next, now.fittedTo, isNew) : next
-    })
   return (
     <>
       <ComposerToolbar
@@ -182,7 +175,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
         busy={saving.running}
         side={
           <>
-            <SettingsCard draft={draft} options={options} onChange={setDraft} onChoose={choose} />
+            <SettingsCard draft={draft} options={options} stored={shown} onChange={setDraft} />
             <TotalCard draft={draft} currency={currency} />
           </>
         }

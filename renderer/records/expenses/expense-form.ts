@@ -31,14 +31,11 @@ export interface ExpenseLine {
   amount: number
 }
 
-/** What one company offers and another doesn't, as it was chosen. */
-interface CompanyChoices {
-  employee: string
-  project: string
-  costCenter: string
-  /** By the keys of their lines. */
-  expenseTypes: ReadonlyMap<string, string>
-}
+/** What is chosen for the whole claim of what its company offers. */
+export type ClaimChoice = 'employee' | 'project' | 'costCenter'
+
+/** By field, or for a category by the key of its line; the last one first. */
+type Choices = ReadonlyMap<string, readonly string[]>
 
 /** Empty texts stand for what isn't chosen. */
 export interface ExpenseDraft {
@@ -55,8 +52,8 @@ export interface ExpenseDraft {
   amountsAside?: EnteredAside<ReadonlyMap<string, number>>
   /** Amounts were put aside and none has come in their place, and nobody has taken note of it. */
   amountsDropped?: boolean
-  /** What was chosen while the claim was for other companies, by their names. */
-  choicesAside?: ReadonlyMap<string, CompanyChoices>
+  /** What was chosen, for whichever company. The last that the present one offers counts. */
+  choices?: Choices
   /** The options that the draft was last fitted to. */
   fittedTo?: ExpenseClaimOptions
 }
@@ -99,31 +96,64 @@ export const claimOfForm = (form: ExpenseClaimForm): ExpenseDraft => ({
   lines: form.expenses.map(({ key = crypto.randomUUID(), ...line }) => ({ key, ...line })),
 })
 
-const usualEmployee = ({ defaultEmployee, employees }: ExpenseClaimOptions): string =>
-  (employees.find(({ name }) => name === defaultEmployee) ?? employees[0])?.name ?? ''
+const usualEmployee = ({ defaultEmployee, employees }: ExpenseClaimOptions, kept = ''): string => {
+  const find = (wanted: string | undefined) => employees.find(({ name }) => name === wanted)
+  return (find(kept) ?? find(defaultEmployee) ?? employees[0])?.name ?? ''
+}
 
 /**
- * Drops what the company doesn't offer. A new claim gets the usual employee and category instead; in a stored one they
- * stay empty until somebody chooses: nobody else's expenses may become theirs unnoticed. Its project and cost center,
- * which may be missing, stay as they were stored: nobody would notice their loss.
+ * Takes of what was chosen the last that the company offers. Where it offers none of it, a new claim gets the usual
+ * employee and category, which nobody has chosen; in a stored one they stay empty until somebody chooses: nobody else's
+ * expenses may become theirs unnoticed. Its project and cost center, which may be missing, stay in its own company as they
+ * were stored: nobody would notice their loss.
  */
-export const fitted = (draft: ExpenseDraft, options: ExpenseClaimOptions, isNew: boolean): ExpenseDraft => {
-  const { employees, expenseTypes, projects, costCenters } = options
-  const usualType = (isNew && expenseTypes[0]) || ''
+export const fitted = (
+  draft: ExpenseDraft,
+  options: ExpenseClaimOptions,
+  stored: ExpenseClaimForm | undefined,
+): ExpenseDraft => {
+  const { company, employees, expenseTypes, projects, costCenters } = options
+  const own = stored?.company === company ? stored : undefined
+  const usualType = (!stored && expenseTypes[0]) || ''
+  const choices = new Map(draft.choices)
+  const latest = (of: string, now: string, offered: readonly (string | undefined)[]): string | undefined => {
+    // What was filled in and left is as good as chosen, unless it stands in the place of a choice.
+    if (now !== '' && !choices.has(of)) choices.set(of, [now])
+    return choices.get(of)?.find(one => offered.includes(one))
+  }
+  const names = (all: readonly { name: string }[]) => all.map(({ name }) => name)
   return {
     ...draft,
     fittedTo: options,
-    employee: employees.some(({ name }) => name === draft.employee)
-      ? draft.employee
-      : isNew
-        ? usualEmployee(options)
-        : '',
-    project: !isNew || projects.some(({ name }) => name === draft.project) ? draft.project : '',
-    costCenter: !isNew || costCenters.includes(draft.costCenter) ? draft.costCenter : '',
-    lines: draft.lines.map(line =>
-      expenseTypes.includes(line.expenseType) ? line : { ...line, expenseType: usualType },
-    ),
+    employee: stored
+      ? (latest('employee', draft.employee, names(employees)) ?? '')
+      : (latest('employee', '', names(employees)) ?? usualEmployee(options, draft.employee)),
+    project: latest('project', draft.project, [...names(projects), own?.project]) ?? '',
+    costCenter: latest('costCenter', draft.costCenter, [...costCenters, own?.costCenter]) ?? '',
+    lines: draft.lines.map(line => {
+      const expenseType = latest(line.key, line.expenseType, expenseTypes) ?? usualType
+      return expenseType === line.expenseType ? line : { ...line, expenseType }
+    }),
+    choices,
   }
+}
+
+const withLatest = (choices: Choices | undefined, of: string, value: string): Choices => {
+  const next = new Map(choices)
+  if (value === '') next.delete(of)
+  else next.set(of, [value, ...(next.get(of) ?? [])])
+  return next
+}
+
+/** Who claims and what for has to fit the company's choices at once. */
+export const withChoice = (
+  draft: ExpenseDraft,
+  field: ClaimChoice,
+  value: string,
+  stored: ExpenseClaimForm | undefined,
+): ExpenseDraft => {
+  const next = { ...draft, [field]: value, choices: withLatest(draft.choices, field, value) }
+  return draft.fittedTo ? fitted(next, draft.fittedTo, stored) : next
 }
 
 const isAnyEntered = (amounts: readonly number[]): boolean => amounts.some(amount => amount !== 0)
@@ -148,32 +178,28 @@ const exchangeAmounts = (
   }
 }
 
-/** The lines stay; they are fitted once the other company's options are there. What was chosen of those comes back. */
+/** All that was chosen stays; it is fitted once the other company's options are there. Each has its own usual employee. */
 export const withCompany = (
   draft: ExpenseDraft,
   company: string,
   companies: RendererSession['companies'],
-): ExpenseDraft => {
-  const { employee, project, costCenter, lines } = draft
-  const expenseTypes = new Map(lines.map(one => [one.key, one.expenseType]))
-  const choicesAside = new Map(draft.choicesAside).set(draft.company, { employee, project, costCenter, expenseTypes })
-  const back = choicesAside.get(company)
-  const exchanged = exchangeAmounts(draft, company, companies)
-  return {
-    ...exchanged,
-    company,
-    employee: back?.employee ?? '',
-    project: back?.project ?? '',
-    costCenter: back?.costCenter ?? '',
-    lines: exchanged.lines.map(one => ({ ...one, expenseType: back?.expenseTypes.get(one.key) ?? one.expenseType })),
-    choicesAside,
-    fittedTo: undefined,
-  }
-}
+): ExpenseDraft => ({
+  ...exchangeAmounts(draft, company, companies),
+  company,
+  employee: '',
+  fittedTo: undefined,
+})
 
 export const withLine = (draft: ExpenseDraft, key: string, change: Partial<ExpenseLine>): ExpenseDraft => {
+  const { choices, amountsDropped } = draft
+  const { expenseType } = change
   const lines = draft.lines.map(line => (line.key === key ? { ...line, ...change } : line))
-  return { ...draft, lines, amountsDropped: draft.amountsDropped && lines.some(({ amount }) => amount === 0) }
+  return {
+    ...draft,
+    lines,
+    choices: expenseType === undefined ? choices : withLatest(choices, key, expenseType),
+    amountsDropped: amountsDropped && lines.some(({ amount }) => amount === 0),
+  }
 }
 
 export const withoutLine = (draft: ExpenseDraft, key: string): ExpenseDraft =>
@@ -194,7 +220,7 @@ export const cleared = (draft: ExpenseDraft): ExpenseDraft => ({
   lines: [nextLine(draft)],
   amountsAside: [],
   amountsDropped: false,
-  choicesAside: undefined,
+  choices: undefined,
 })
 
 /** A claim that nobody has begun to write is for the day on which somebody does. */
