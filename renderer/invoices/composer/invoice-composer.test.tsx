@@ -173,6 +173,55 @@ it('says that another company has the customer of the route, and finds the custo
   expect(screen.queryByText(/doesn’t have this customer/)).toBeNull()
 })
 
+it.each([
+  {
+    at: 'a workspace',
+    session: erpnextSession(),
+    scopes: [{ company: 'North Wind' }, { company: 'South Wind' }],
+    shown: [
+      ['North Wind', 'No location selected'],
+      ['South Wind', 'No location selected'],
+    ],
+    own: ['South Wind', 'Depot'],
+  },
+  {
+    at: 'the POS',
+    session: vynSession(),
+    scopes: [{ warehouse: '7' }, { warehouse: '8' }],
+    shown: [
+      ['Corner Shop', 'High Street'],
+      ['Corner Shop', 'Harbour · #8'],
+    ],
+    own: ['Corner Shop', 'Harbour · #9'],
+  },
+])('follows the header at $at until it is begun', async ({ session, scopes: [first, second], shown, own }) => {
+  server.options = ({ company }) => options({ company, warehouses: session.warehouses })
+  start({ initialCustomerId: 'GONE' }, session, first)
+  const fields = ['Company', 'Business location']
+  const look = async (filters: Partial<WorkspaceFilters> = {}) => {
+    act(() => useAppStore.getState().setFilters(filters))
+    await waitFor(() => expect(client.isFetching()).toBe(0))
+    return fields.map(name => screen.getByRole('combobox', { name }).textContent)
+  }
+  await screen.findByText(/doesn’t have this customer/)
+  expect(await look(second)).toEqual(shown[1])
+  // The customer of the route is looked for there as well.
+  await screen.findByText(/doesn’t have this customer/)
+  expect(await look(first)).toEqual(shown[0])
+  await pick('Select customer', /Delmar/)
+  expect(await look(second)).toEqual(shown[0])
+  await press('Clear invoice')
+  expect(await look(first)).toEqual(shown[0])
+  // What was chosen in the form stays.
+  const user = userEvent.setup()
+  for (const [at, name] of fields.entries()) {
+    await user.click(screen.getByRole('combobox', { name }))
+    await user.click(await screen.findByRole('option', { name: own[at] }))
+  }
+  await look(second)
+  expect(await look(first)).toEqual(own)
+})
+
 it('has the tax template, the location and the customer back after a wrong click on the company', async () => {
   server.options = ({ company }) =>
     company === 'North Wind'

@@ -28,6 +28,7 @@ import {
   usePassingTime,
   useSaveShortcut,
   useSaving,
+  useScopeInView,
 } from '../../shell/index.ts'
 import {
   createInvoice,
@@ -53,6 +54,7 @@ import {
   type SalesInvoiceOptions,
   sentInvoice,
   withOptions,
+  withScopeInView,
   withToday,
 } from './invoice-form.ts'
 import { type ChangeLines, LinesCard } from './lines-card.tsx'
@@ -172,6 +174,9 @@ export const SalesInvoiceComposer = ({
     return beginning ? written(form) !== written(beginning) : false
   }
   useUnsaved(isWritten)
+  useScopeInView(filters => {
+    if (isNew && form.inView && !awaitsProduct && !isWritten()) setForm(now => withScopeInView(now, session, filters))
+  })
   const isClosed = stored.error
     ? failureKind(stored.error) !== 'unavailable'
     : loaded !== undefined && stored.since && !mayEdit

@@ -36,6 +36,8 @@ export interface SalesInvoiceOptions extends InvoiceOptions {
 export interface InvoiceForm {
   /** Of a new invoice: the day that it was dated by itself. */
   today?: string
+  /** Of a new invoice: its company and location are those in view. Nobody has chosen them for it. */
+  inView?: boolean
   company: string
   /** A location's scope value; empty for none. */
   location: string
@@ -81,6 +83,7 @@ export const newInvoice = (
   const today = isoDay(new Date())
   return {
     today,
+    inView: true,
     company,
     location: location ? warehouseScopeValue(location, backend) : unresolved,
     customer: null,
@@ -122,6 +125,7 @@ const usualTaxTemplate = (options: SalesInvoiceOptions | undefined): string =>
 
 export const withLocation = (form: InvoiceForm, location: string): InvoiceForm => ({
   ...form,
+  inView: false,
   location,
   lines: moveLines(form.lines, location),
 })
@@ -154,6 +158,17 @@ export const withCompany = (
     awaitedCustomer: form.customer?.name || form.missedCustomer || form.awaitedCustomer,
     missedCustomer: undefined,
   }
+}
+
+/** For the company and location that are in view now, as if it had been begun there. */
+export const withScopeInView = (
+  form: InvoiceForm,
+  session: RendererSession | null,
+  filters: WorkspaceFilters,
+): InvoiceForm => {
+  const { company, location } = newInvoice(session, filters)
+  const next = withLocation(withCompany(form, company, session?.companies ?? []), location)
+  return { ...next, settingsAside: undefined, inView: true }
 }
 
 /**
@@ -225,7 +240,9 @@ export const withOptions = (
   if (form.location !== '') {
     const found = resolveWarehouseScope(form.location, options.warehouses, backend)
     const location = found ? warehouseScopeValue(found, backend) : ''
-    if (location !== form.location && (found || backend !== 'vyn')) next = withLocation(next, location)
+    if (location !== form.location && (found || backend !== 'vyn')) {
+      next = { ...withLocation(next, location), inView: form.inView }
+    }
   }
   if (next.taxDefaultOf !== null && next.taxDefaultOf !== options.company) {
     next = { ...next, taxDefaultOf: options.company, taxTemplate: usualTaxTemplate(options) }

@@ -204,6 +204,32 @@ it('fits a new claim to another company, and says when nothing may be filed ther
   expect(total()).toContain('AED 0')
 })
 
+it('is for the business in the header until it is begun', async () => {
+  const look = (company?: string) => act(() => useAppStore.getState().setFilters({ company }))
+  const owner = async () => [await chosen('Company'), await chosen('Employee'), await chosen('Expense 1 category')]
+  const northern = ['North Wind', 'Ms Bea', 'Travel']
+  const southern = ['South Wind', 'Ms Cleo', 'Meals']
+  show()
+  expect(await owner()).toEqual(northern)
+  const header = document.body.appendChild(document.createElement('button'))
+  header.focus()
+  look('South Wind')
+  expect(await owner()).toEqual(southern)
+  expect(document.activeElement).toBe(header)
+  header.remove()
+  look()
+  expect(await owner()).toEqual(northern)
+  await fill('Expense notes', 'Taxi')
+  look('South Wind')
+  expect(await owner()).toEqual(northern)
+  fireEvent.click(await button('Clear expense'))
+  expect(await owner()).toEqual(northern)
+  // What was chosen in the form stays, whatever the header says before and after.
+  await choose('Company', 'South Wind')
+  look('North Wind')
+  expect(await owner()).toEqual(southern)
+})
+
 it('keeps what was chosen last where the company offers it, and else what was chosen before', async () => {
   const eastern = {
     ...offered['North Wind'],

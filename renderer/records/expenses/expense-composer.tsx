@@ -27,6 +27,7 @@ import {
   usePassingTime,
   useSaveShortcut,
   useSaving,
+  useScopeInView,
 } from '../../shell/index.ts'
 import { CLOSED, mayChange, useClaimChanges } from './claim-changes.ts'
 import { OwnerCard, SettingsCard, TotalCard } from './expense-cards.tsx'
@@ -103,6 +104,13 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
     return beginning !== undefined && JSON.stringify(sentClaim(draft)) !== JSON.stringify(sentClaim(beginning))
   }
   useUnsaved(isWritten)
+  /** Whoever is busy in the header goes on there. */
+  const [takesFocus, setTakesFocus] = useState(true)
+  useScopeInView(filters => {
+    if (!isNew || !draft.inView || isWritten()) return
+    setTakesFocus(false)
+    setDraft(now => ({ ...cleared({ ...now, fittedTo: undefined }), company: companyInView(session, filters) }))
+  })
   const { error } = stored.query
   const isClosed = error ? failureKind(error) !== 'unavailable' : shown !== undefined && stored.since && !mayWrite
   const end = useDraftEnd({
@@ -181,7 +189,13 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
         }
       >
         <OwnerCard draft={draft} options={options} />
-        <ExpenseLinesCard draft={draft} types={options?.expenseTypes ?? []} currency={currency} onChange={setDraft} />
+        <ExpenseLinesCard
+          draft={draft}
+          takesFocus={takesFocus}
+          types={options?.expenseTypes ?? []}
+          currency={currency}
+          onChange={setDraft}
+        />
         <ComposerSection title="Expense notes" text="Optional context for the approver or accounts team.">
           <TextArea
             label="Expense notes"

@@ -41,6 +41,8 @@ type Choices = ReadonlyMap<string, readonly string[]>
 export interface ExpenseDraft {
   /** Of a new claim: the day that it was dated by itself. */
   today?: string
+  /** Of a new claim: its company is the one in view. Nobody has chosen it for the claim. */
+  inView?: boolean
   company: string
   employee: string
   postingDate: string
@@ -76,6 +78,7 @@ export const newClaim = (company: string): ExpenseDraft => {
   const today = isoDay(new Date())
   return {
     today,
+    inView: true,
     company,
     employee: '',
     postingDate: today,
@@ -185,6 +188,7 @@ export const withCompany = (
   companies: RendererSession['companies'],
 ): ExpenseDraft => ({
   ...exchangeAmounts(draft, company, companies),
+  inView: false,
   company,
   employee: '',
   fittedTo: undefined,

@@ -28,17 +28,19 @@ const heads = [
 
 export const ExpenseLinesCard = ({
   draft: { lines },
+  takesFocus,
   types,
   currency,
   onChange,
 }: {
   draft: ExpenseDraft
+  takesFocus: boolean
   types: readonly string[]
   currency: string
   onChange: Change
 }) => {
   /** Writing begins in it. */
-  const [first] = useState(lines[0]?.key)
+  const [first] = useState(takesFocus ? lines[0]?.key : undefined)
   const [told, setTold] = useState('')
   const isFull = lines.length >= claimFields.expenses.maximum
   return (

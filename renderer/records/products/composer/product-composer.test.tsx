@@ -421,13 +421,14 @@ it('keeps a number that can’t be read, with what is wrong, while other parts o
   await screen.findByText('Not a number.')
 })
 
-it('is for the business in the header, and asks for its prices again in another currency', async () => {
+it('is for the business in the header until it is begun, and asks for its prices again in another currency', async () => {
   const { companies } = erpnextSession()
   answers.product_options = () => options({ createFields: [...createFields, 'sellingPrice'], companies })
-  useAppStore.getState().setSession(erpnextSession())
-  useAppStore.getState().setFilters({ company: 'South Wind' })
   start()
+  await button('Create product')
+  act(() => useAppStore.getState().setFilters({ company: 'South Wind' }))
   await type('SKU *', 'MUG/1')
+  act(() => useAppStore.getState().setFilters({ company: undefined }))
   await type('Product name *', 'Travel mug')
   await turnTo('Product Prices')
   await screen.findByText('SAR')

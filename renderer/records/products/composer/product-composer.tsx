@@ -25,6 +25,7 @@ import {
   useAppStore,
   useSaveShortcut,
   useSaving,
+  useScopeInView,
   writeBusiness,
 } from '../../../shell/index.ts'
 import type { ProductComposerOptions, ProductFormRecord } from '../product-record.ts'
@@ -149,6 +150,9 @@ export const ProductComposer = ({ productId }: { productId?: string }) => {
   }
   useSaveShortcut(requestSave)
   useUnsaved(() => draft !== undefined && draft.changed.size > 0)
+  useScopeInView(() => {
+    if (isNew && options && draft?.changed.size === 0) fill(undefined, options)
+  })
 
   if (failure) return <ErrorState {...failure} />
   if (loading) return <PageLoader />
