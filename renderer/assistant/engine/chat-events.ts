@@ -60,14 +60,9 @@ export class ChatEvents {
     chat.isOverflowed = true
   }
 
-  private realign(chat: TrackedChat): void {
-    if (chat.isOverflowed) chat.early.clear()
-    chat.isOverflowed = false
-  }
-
   /** False when the event doesn't follow what is known. One that is known already changes nothing. */
-  private apply(chat: TrackedChat, event: VynAiRealtimeEvent, isReplayed = false): boolean {
-    if (!this.store.isShown || !this.parts.tracked.holds(chat) || (chat.isOverflowed && !isReplayed)) return false
+  private apply(chat: TrackedChat, event: VynAiRealtimeEvent): boolean {
+    if (!this.store.isShown || !this.parts.tracked.holds(chat)) return false
     if (event.version <= chat.version) return true
     if (event.version !== chat.version + 1) return false
     chat.version = event.version
@@ -112,7 +107,7 @@ export class ChatEvents {
   }
 
   private drain(chat: TrackedChat): void {
-    if (!this.parts.tracked.holds(chat) || chat.isOverflowed) return
+    if (!this.parts.tracked.holds(chat)) return
     for (const version of chat.early.keys()) if (version <= chat.version) chat.early.delete(version)
     for (;;) {
       const next = chat.early.get(chat.version + 1)
@@ -134,7 +129,7 @@ export class ChatEvents {
     if (chat.isOverflowed) {
       this.parts.preview.clear(id)
       chat.version = version
-      this.realign(chat)
+      chat.isOverflowed = false
       return true
     }
     if (version === chat.version) return true
@@ -178,7 +173,7 @@ export class ChatEvents {
       // Events that have come by themselves meanwhile may be among these: applying them again changes nothing.
       const isWhole =
         page.requested_after_version === after &&
-        page.events.every(event => event.chat_id === chat.id && this.apply(chat, event, true)) &&
+        page.events.every(event => event.chat_id === chat.id && this.apply(chat, event)) &&
         chat.version >= page.next_after_version
       if (!isWhole) return false
       this.drain(chat)
@@ -186,8 +181,7 @@ export class ChatEvents {
         if (chat.version === after) return false
         continue
       }
-      this.realign(chat)
-      this.drain(chat)
+      chat.isOverflowed = false
       // An event has overtaken what the service can tell of those before it.
       if (chat.early.size > 0) this.replayLater(chat)
       return true
@@ -211,7 +205,6 @@ export class ChatEvents {
     if (current_version >= chat.version) {
       chat.version = current_version
       this.showSnapshot(snapshot)
-      this.realign(chat)
     }
     chat.isOverflowed = false
     this.drain(chat)
