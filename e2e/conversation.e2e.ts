@@ -151,3 +151,28 @@ it.each(backEnds)('other chats, and what was written while the network was away,
   switches.setLiveConnections(true)
   await shows(page, 'The net profit last month')
 })
+
+it('a message that failed while the next one was written comes back after it, as the same one', async () => {
+  const { switches } = services
+  switches.setAssistant({ pace: 0 })
+  const { page } = await openAssistant()
+  await page.locator('aside ::-p-text(Best customers)').click()
+  await shows(page, 'Who were our best customers')
+  switches.fault({ path: '/vyn-ai/chats/messages', times: 3, drop: 'before' })
+  await page.focus('textarea')
+  await say(page, 'Who owes us money?')
+  await page.keyboard.type('And expenses?')
+  await page.locator('::-p-text(Vyn AI could not be reached)').wait()
+  expect(await draft(page)).toBe('And expenses?')
+  await page.keyboard.press('Enter')
+  await page.locator('::-p-text(An earlier message could not be sent)').wait()
+  expect(await draft(page)).toBe('Who owes us money?')
+  await page.keyboard.press('Enter')
+  await shows(page, 'past due')
+  const keys = switches
+    .requests()
+    .flatMap(({ path, idempotencyKey }) => (path.endsWith('/chats/messages') ? [idempotencyKey] : []))
+  const [first, , , next] = keys
+  expect(next).not.toBe(first)
+  expect(keys).toEqual([first, first, first, next, first])
+})

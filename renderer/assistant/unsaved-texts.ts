@@ -6,8 +6,8 @@ import { currentVynAiAccount, useAppStore } from '../shell/index.ts'
 interface UnsavedTexts<T> {
   keep: (id: number | null, text: T) => void
   of: (id: number | null) => T | undefined
-  /** Whoever takes it answers for it from then on. */
-  take: (id: number | null) => T | undefined
+  /** The newest, or the newest that is wanted. Whoever takes it answers for it from then on. */
+  take: (id: number | null, isWanted?: (text: T) => boolean) => T | undefined
   /** Hears of every text that is kept from now on. Returns its stop. */
   onKept: (listener: (id: number | null) => void) => () => void
 }
@@ -15,18 +15,16 @@ interface UnsavedTexts<T> {
 /** The texts of the account that is signed in now, also when its session ends before a text comes back. */
 export const unsavedTexts = <T>(kind: string): UnsavedTexts<T> => {
   const owner = `${currentVynAiAccount()} ${kind}`
-  const of = (id: number | null) =>
-    useAppStore.getState().unsavedTexts.findLast(one => one.owner === owner && one.id === id)?.text as T | undefined
+  const find = (id: number | null, isWanted: (text: T) => boolean = () => true) =>
+    useAppStore.getState().unsavedTexts.findLast(one => one.owner === owner && one.id === id && isWanted(one.text as T))
   return {
-    of,
+    of: id => find(id)?.text as T | undefined,
     keep: (id, text) =>
       useAppStore.setState(({ unsavedTexts }) => ({ unsavedTexts: [...unsavedTexts, { owner, id, text }] })),
-    take: id => {
-      const text = of(id)
-      useAppStore.setState(({ unsavedTexts }) => ({
-        unsavedTexts: unsavedTexts.filter(one => one.owner !== owner || one.id !== id),
-      }))
-      return text
+    take: (id, isWanted) => {
+      const found = find(id, isWanted)
+      useAppStore.setState(({ unsavedTexts }) => ({ unsavedTexts: unsavedTexts.filter(one => one !== found) }))
+      return found?.text as T | undefined
     },
     onKept: listener =>
       useAppStore.subscribe(({ unsavedTexts }, { unsavedTexts: before }) => {

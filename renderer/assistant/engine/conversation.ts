@@ -15,7 +15,7 @@ import { type Clock, pageClock } from './clock.ts'
 import type { ConversationState, PageState } from './conversation-state.ts'
 import { ConversationStore } from './conversation-store.ts'
 import { DocumentFeedback } from './document-feedback.ts'
-import { Drafts, type HeldDrafts, sendKeyOf } from './drafts.ts'
+import { Drafts, type HeldDrafts } from './drafts.ts'
 import { HandedReferences } from './handed-references.ts'
 import { Jobs } from './jobs.ts'
 import { LiveReply } from './live-reply.ts'
@@ -72,7 +72,11 @@ export const createConversation = ({
   const drafts = new Drafts(heldDrafts)
   const control = new TurnControl(store, { ...known, list, transcript })
   const turn = { ...known, list, transcript, drafts, control }
-  const sender = new Sender(store, { ...turn, onNotFound: id => void opening.readAgain(id) })
+  const sender = new Sender(store, {
+    ...turn,
+    onSent: id => opening.bringBack(id, { isEarlier: true }),
+    onNotFound: id => void opening.readAgain(id),
+  })
   const feedback = new DocumentFeedback(store, turn)
   const acceptReferences = (references: readonly VynAiReference[]): void => {
     const state = store.get()
@@ -186,10 +190,7 @@ export const createConversation = ({
     /** What is being written waits for the next page of this account. */
     holdDraft: (): void => {
       const state = store.get()
-      const { chatId, draft, pendingAttachments, references } = state
-      const isUnsent = drafts.cameBack(draft) !== 'sent'
-      if (draft.trim() !== '')
-        drafts.hold(chatId, sendKeyOf(state), { draft, pendingAttachments, references }, isUnsent)
+      if (state.draft.trim() !== '') drafts.holdComposed(state)
     },
     /** The chat has been deleted. */
     forgetChat: (chatId: number) => opening.forget(chatId),

@@ -1,7 +1,7 @@
-import type { VynAiAttachment, VynAiReference } from '../../../shared/assistant/index.ts'
+import type { VynAiAttachment, VynAiMessage, VynAiReference } from '../../../shared/assistant/index.ts'
 import type { ConversationState } from './conversation-state.ts'
+import { isAmong } from './message-order.ts'
 import type { Stop } from './outside.ts'
-import { withReference } from './references.ts'
 
 /** What the composer holds. */
 export type Draft = Pick<ConversationState, 'draft' | 'pendingAttachments' | 'references'>
@@ -10,6 +10,8 @@ export type Draft = Pick<ConversationState, 'draft' | 'pendingAttachments' | 're
 export interface Attempt {
   signature: string
   clientToken: string
+  /** The chat's newest message at that time: if the service has this one after all, it is newer. */
+  after: number
 }
 
 /** A draft that waits to be shown again. With its `attempt` it is sent as the same message as before. */
@@ -26,22 +28,23 @@ interface Taken {
   wasSent: boolean
 }
 
-/** Messages that could not be sent from where they were written; null stands for new chats. They outlive the page. */
+/** Messages that wait for the composer of their chat; null stands for new chats. They outlive the page. */
 export interface HeldDrafts {
   keep: (chatId: number | null, draft: HeldDraft) => void
-  take: (chatId: number | null) => HeldDraft | undefined
+  /** The newest, or the newest of those that are wanted. */
+  take: (chatId: number | null, isWanted?: (draft: HeldDraft) => boolean) => HeldDraft | undefined
   onKept: (listener: (chatId: number | null) => void) => Stop
 }
 
 const emptyDraft: Draft = { draft: '', pendingAttachments: [], references: [] }
 
-/** What was sent, and below it what was being written meanwhile. */
-const joined = (sent: HeldDraft, next: Draft): HeldDraft => ({
-  ...sent,
-  draft: [sent.draft, next.draft].filter(text => text !== '').join('\n\n'),
-  pendingAttachments: [...sent.pendingAttachments, ...next.pendingAttachments],
-  references: next.references.reduce(withReference, sent.references),
-})
+/** The service has it after all. */
+const hasCome = ({ attempt, draft, pendingAttachments }: HeldDraft, messages: readonly VynAiMessage[]): boolean =>
+  attempt !== undefined &&
+  isAmong(
+    { body: draft, attachments: [...pendingAttachments] },
+    messages.filter(({ id }) => id > attempt.after),
+  )
 
 /** Names the view from which a message is sent. Only one is on its way for each. */
 export const sendKeyOf = ({ chatId, viewVersion }: Pick<ConversationState, 'chatId' | 'viewVersion'>): string =>
@@ -58,29 +61,38 @@ export class Drafts {
 
   constructor(private readonly held: HeldDrafts) {}
 
-  /** The token with which this message goes out. */
-  tokenFor(sendKey: string, signature: string): string {
+  /** The attempt as which this message goes out: the last one again when nothing has changed. */
+  attempt(sendKey: string, signature: string, after: number): Attempt {
     const last = this.attempts.get(sendKey)
-    const clientToken = last?.signature === signature ? last.clientToken : crypto.randomUUID()
-    this.attempts.set(sendKey, { signature, clientToken })
-    return clientToken
+    const attempt = last?.signature === signature ? last : { signature, clientToken: crypto.randomUUID(), after }
+    this.attempts.set(sendKey, attempt)
+    return attempt
   }
 
-  /** Whatever is sent next from there is another message. */
-  forgetAttempt(sendKey: string): void {
-    this.attempts.delete(sendKey)
+  /** Sent once more, it is another message. One that has come back to the view meanwhile stays the same. */
+  forgetAttempt(sendKey: string, attempt = this.attempts.get(sendKey)): void {
+    if (this.attempts.get(sendKey) === attempt) this.attempts.delete(sendKey)
   }
 
-  /** The user has left the chat in which it was written: it waits there, and stays the same message. */
-  hold(chatId: number | null, sendKey: string, draft: Draft, isUnsent = false): void {
-    const next: HeldDraft = { ...draft, attempt: this.attempts.get(sendKey), isUnsent }
-    // It is being given away: nothing may bring it back at once.
-    this.returned = null
-    const held = this.held.take(chatId)
-    // A message fails before or after the end of the session in which the next one was being written.
-    const [first, second] = isUnsent ? [held, next] : [next, held]
-    const isBoth = first && !first.isUnsent && second?.isUnsent
-    this.held.keep(chatId, isBoth ? joined(first, second) : next)
+  /** It comes back as soon as the composer of its chat is free. */
+  hold(chatId: number | null, draft: Draft, attempt?: Attempt): void {
+    this.held.keep(chatId, { ...draft, attempt })
+  }
+
+  /** The composer is about to be emptied, and its message is to come back. */
+  holdComposed(state: ConversationState): void {
+    const { chatId, draft, pendingAttachments, references } = state
+    const isUnsent = this.cameBack(draft) !== 'sent'
+    const attempt = isUnsent ? undefined : this.attempts.get(sendKeyOf(state))
+    this.held.keep(chatId, { draft, pendingAttachments, references, attempt, isUnsent })
+  }
+
+  /** What waits for the composer of the one chat waits for that of the other. */
+  move(from: number | null, to: number | null): void {
+    const newest = this.held.take(from)
+    if (!newest) return
+    this.move(from, to)
+    this.held.keep(to, newest)
   }
 
   /** Whether this text came back to the composer, and had been sent before. Null when somebody has written it there. */
@@ -89,12 +101,14 @@ export class Drafts {
     return this.returned.isUnsent ? 'unsent' : 'sent'
   }
 
-  /** What the composer shows in a view that has just been opened, or above the `next` message. */
-  take(chatId: number | null, sendKey: string, next = emptyDraft): Taken {
+  /** What the free composer of this chat, which has these `messages`, gets back. */
+  take(chatId: number | null, sendKey: string, messages: readonly VynAiMessage[]): Taken {
     this.guidanceFor = null
-    const found = this.held.take(chatId)
+    // What was being written when the session ended comes before what had failed until then.
+    const found = this.held.take(chatId, ({ isUnsent }) => isUnsent === true) ?? this.held.take(chatId)
     if (!found) return { draft: emptyDraft, wasHeld: false, wasSent: false }
-    const { attempt, isUnsent, ...draft } = joined(found, next)
+    if (hasCome(found, messages)) return this.take(chatId, sendKey, messages)
+    const { attempt, isUnsent, ...draft } = found
     this.returned = { draft: draft.draft, isUnsent }
     if (attempt) this.attempts.set(sendKey, attempt)
     return { draft, wasHeld: true, wasSent: !isUnsent }

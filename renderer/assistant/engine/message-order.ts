@@ -20,6 +20,10 @@ export const keepSetAside = (
 
 const filesOf = ({ attachments = [] }: Pick<VynAiMessage, 'attachments'>) => attachments.map(({ id }) => id).join()
 
+/** Whether the service's messages have one that was written here. */
+export const isAmong = (ours: Pick<VynAiMessage, 'body' | 'attachments'>, messages: readonly VynAiMessage[]): boolean =>
+  messages.some(({ role, body, ...more }) => role === 'owner' && body === ours.body && filesOf(more) === filesOf(ours))
+
 /** What is held already stays as it is. A message of ours may come back before its receipt: it stands there once. */
 export const deduplicateMessages = (
   current: readonly VynAiMessage[],
@@ -28,8 +32,5 @@ export const deduplicateMessages = (
   if (incoming.length === 0) return current
   const held = new Set(current.map(({ id }) => id))
   const added = incoming.filter(({ id }) => !held.has(id))
-  const hasCome = (ours: VynAiMessage) =>
-    ours.id < 0 &&
-    added.some(({ role, body, ...more }) => role === 'owner' && body === ours.body && filesOf(more) === filesOf(ours))
-  return orderMessages([...current.filter(message => !hasCome(message)), ...added])
+  return orderMessages([...current.filter(message => message.id > 0 || !isAmong(message, added)), ...added])
 }

@@ -16,6 +16,7 @@ import type { TrackedChats } from './tracked-chats.ts'
 import { NOT_RECONCILED, type Transcript } from './transcript.ts'
 
 const NOT_SENT = 'Your last message could not be sent. It is back in the composer.'
+const EARLIER_NOT_SENT = 'An earlier message could not be sent. It is back in the composer.'
 
 export class Opening {
   /** The chat that the route names. */
@@ -55,26 +56,20 @@ export class Opening {
     } else if (chatId !== this.ignoredRoute && chatId !== this.store.get().chatId) void this.open(chatId)
   }
 
-  /**
-   * Its message was refused after the user had gone, and they are here again. What is being written comes first, unless
-   * it has just come back itself.
-   */
-  bringBack(chatId: number | null): void {
-    const { drafts } = this.parts
+  /** What could not be sent from this chat. What is being written comes first: then it waits until that was sent. */
+  bringBack(chatId: number | null, { isEarlier } = { isEarlier: false }): void {
     const state = this.store.get()
-    const { draft: text, pendingAttachments, references } = state
-    const isFree = text === '' && pendingAttachments.length === 0 && references.length === 0
-    if (!this.store.isShown || state.chatId !== chatId || !(isFree || drafts.cameBack(text) === 'unsent')) return
-    const next = { draft: text, pendingAttachments, references }
-    const { draft, wasHeld, wasSent } = drafts.take(chatId, sendKeyOf(state), next)
-    if (wasHeld) this.store.set({ ...draft, ...(wasSent && { error: NOT_SENT }) })
+    const isFree = state.draft.trim() === '' && state.pendingAttachments.length === 0 && state.references.length === 0
+    if (!this.store.isShown || state.chatId !== chatId || !isFree) return
+    const { draft, wasHeld, wasSent } = this.parts.drafts.take(chatId, sendKeyOf(state), state.messages)
+    if (wasHeld) this.store.set({ ...draft, ...(wasSent && { error: isEarlier ? EARLIER_NOT_SENT : NOT_SENT }) })
   }
 
   /** What came back to the composer is needed no more. Whoever has changed it keeps it. */
   takeBack(chatId: number, text: string): boolean {
     const { chatId: shown, draft, error } = this.store.get()
     if (!this.store.isShown || shown !== chatId || draft !== text) return false
-    this.store.set({ draft: '', error: error === NOT_SENT ? '' : error })
+    this.store.set({ draft: '', error: error === NOT_SENT || error === EARLIER_NOT_SENT ? '' : error })
     return true
   }
 
@@ -120,9 +115,10 @@ export class Opening {
     }
     this.parts.page.stopLiveVoice()
     this.parts.handed.forget()
+    const messages = this.parts.transcripts.of(id)
     this.switchTo(id, {
-      ...this.parts.drafts.take(id, sendKeyOf({ chatId: id, viewVersion: 0 })).draft,
-      messages: this.parts.transcripts.of(id),
+      ...this.parts.drafts.take(id, sendKeyOf({ chatId: id, viewVersion: 0 }), messages).draft,
+      messages,
       chatLoading: true,
       conversationPermission: null,
       projectPageId: null,
@@ -171,7 +167,7 @@ export class Opening {
       const isOver = failureKind(failure) === 'gone' || failureKind(failure) === 'refused'
       if (isOwner() && !isRead && isOver) this.forget(id)
       if (isOwner() && !isRead && failureKind(failure) === 'gone' && (await this.isDeleted(id)) && isOwner()) {
-        this.replaceDeleted()
+        this.replaceDeleted(id)
         return
       }
     }
@@ -201,7 +197,8 @@ export class Opening {
   }
 
   /** In its place stands a new chat, with what was typed and the sentence that tells why. */
-  private replaceDeleted(): void {
+  private replaceDeleted(id: number): void {
+    this.parts.drafts.move(id, null)
     this.ignoredRoute = this.route
     this.parts.page.stopLiveVoice()
     this.switchTo(null, { chatLoading: false, draftProjectId: null })
@@ -230,14 +227,15 @@ export class Opening {
     const { projectPageId, chatId, chats, viewVersion } = state
     // What has just come back isn't thrown away by the second click of a double one.
     const isUnsent = this.parts.drafts.cameBack(state.draft) === 'unsent'
-    if (chatId === null && (state.error === NOT_SENT || isUnsent)) {
-      const { draft, pendingAttachments, references } = state
-      this.parts.drafts.hold(null, sendKeyOf(state), { draft, pendingAttachments, references }, isUnsent)
-    }
+    if (chatId === null && (state.error === NOT_SENT || isUnsent)) this.parts.drafts.holdComposed(state)
     const here = projectPageId ?? chats.find(({ id }) => id === chatId)?.project_id ?? null
     const wanted = projectId === undefined ? here : projectId
     const draftProjectId = wanted !== null && this.parts.page.isProject(wanted) ? wanted : null
-    const { draft, wasSent } = this.parts.drafts.take(null, sendKeyOf({ chatId: null, viewVersion: viewVersion + 1 }))
+    const { draft, wasSent } = this.parts.drafts.take(
+      null,
+      sendKeyOf({ chatId: null, viewVersion: viewVersion + 1 }),
+      [],
+    )
     this.switchTo(null, {
       ...draft,
       chatLoading: false,

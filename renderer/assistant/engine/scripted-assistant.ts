@@ -334,17 +334,16 @@ class PageClock extends ManualClock implements Clock {
 
 /** For one page or several. */
 export const keepDrafts = (): HeldDrafts => {
-  const drafts = new Map<number | null, HeldDraft>()
+  const drafts: { id: number | null; draft: HeldDraft }[] = []
   const listeners = new Set<(id: number | null) => void>()
   return {
     keep: (id, draft) => {
-      drafts.set(id, draft)
+      drafts.push({ id, draft })
       for (const listener of listeners) listener(id)
     },
-    take: id => {
-      const draft = drafts.get(id)
-      drafts.delete(id)
-      return draft
+    take: (id, isWanted = () => true) => {
+      const at = drafts.findLastIndex(held => held.id === id && isWanted(held.draft))
+      return at < 0 ? undefined : drafts.splice(at, 1)[0]?.draft
     },
     onKept: listener => {
       listeners.add(listener)

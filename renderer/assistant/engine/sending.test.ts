@@ -6,6 +6,7 @@ import { held, keepDrafts, message, openPage, ScriptedAssistant } from './script
 const file = { id: 'a1', name: 'Invoice.pdf', mime_type: 'application/pdf', size: 10, sha256: 'x' }
 const reference = { kind: 'file', source: 'vyn_pos', id: '5', path: 'a/b.pdf', name: 'b.pdf' } as const
 const NOT_SENT = 'Your last message could not be sent. It is back in the composer.'
+const EARLIER_NOT_SENT = 'An earlier message could not be sent. It is back in the composer.'
 const failure: VynAiMessageFailure = {
   schema_version: 1,
   code: 'tool_error',
@@ -126,14 +127,85 @@ it.each([
   expect(first?.clientToken === second?.clientToken).toBe(isSame)
 })
 
-it('puts back what could not be sent, but never over what is written meanwhile', async () => {
-  const { conversation, write, refuse } = await open(1)
+it.each([[1], [undefined]])('gives a failed message back once the next one was sent: chat %s', async route => {
+  const { conversation, sent, write, refuse } = await open(route)
   refuse(true)
   conversation.change({ draft: 'First', pendingAttachments: [file] })
   const sending = conversation.send()
   write('Second')
   await sending
-  expect(conversation.get()).toMatchObject({ draft: 'Second', pendingAttachments: [file] })
+  expect(conversation.get()).toMatchObject({ draft: 'Second', pendingAttachments: [], error: 'Not now.' })
+  const next = conversation.send()
+  write('Third')
+  await next
+  expect(conversation.get()).toMatchObject({ draft: 'Third', error: '' })
+  await conversation.send()
+  expect(conversation.get()).toMatchObject({ draft: 'First', pendingAttachments: [file], error: EARLIER_NOT_SENT })
+  await conversation.send()
+  const [first, , , again] = sent()
+  // In the chat that has begun meanwhile it is another message.
+  if (route) expect(again).toEqual(first)
+  else expect(again).toMatchObject({ body: 'First', chatId: 3 })
+  expect(conversation.get()).toMatchObject({ draft: '', error: '' })
+})
+
+it('gives every failed message back, each as the same one, also after a look at another chat', async () => {
+  const { assistant, conversation, sent, write, refuse } = await open(1)
+  for (const [text, next] of [
+    ['First', 'Second'],
+    ['Second', 'Third'],
+  ] as const) {
+    refuse(true)
+    write(text)
+    const sending = conversation.send()
+    write(next)
+    await sending
+  }
+  const answer = held()
+  assistant.delay = async name => name === 'send' && answer.wait
+  const sending = conversation.send()
+  await conversation.openChat(2)
+  await conversation.openChat(1)
+  answer.release()
+  await sending
+  expect(conversation.get().draft).toBe('Second')
+  await conversation.send()
+  expect(conversation.get().draft).toBe('First')
+  await conversation.send()
+  const [first, second, , secondAgain, firstAgain] = sent()
+  expect([firstAgain, secondAgain]).toEqual([first, second])
+})
+
+it('gives a message back in the new chat that stands in the place of a deleted one', async () => {
+  const { assistant, conversation, write } = await open(1)
+  assistant.chats.delete(1)
+  write('First')
+  const sending = conversation.send()
+  write('Second')
+  await sending
+  await quiet()
+  expect(conversation.get()).toMatchObject({ chatId: null, draft: 'Second' })
+  await conversation.send()
+  expect(conversation.get()).toMatchObject({ chatId: 3, draft: 'First' })
+})
+
+it('gives nothing back that has arrived after all', async () => {
+  const { assistant, bodies, conversation, write } = await open(1)
+  const { send } = assistant.service
+  assistant.service.send = async input => {
+    assistant.service.send = send
+    assistant.loses = () => true
+    await send(input)
+    return { error: 'Timed out.', retry_same_token: true } as never
+  }
+  write('First')
+  const sending = conversation.send()
+  write('Second')
+  await sending
+  expect(bodies()).toEqual(['Message 10', 'Message 11'])
+  await conversation.send()
+  expect(bodies()).toEqual(['Message 10', 'Message 11', 'First', 'Second'])
+  expect(conversation.get()).toMatchObject({ draft: '', error: '' })
 })
 
 it.each([1, 2])('gives a failed message back to its chat, as the same one, at %s clicks', async clicks => {
@@ -204,13 +276,13 @@ it.each([
 })
 
 it.each([
-  [1, 'before the session ends', ''],
-  [1, 'after it', ''],
-  [1, 'after the next sign-in', NOT_SENT],
-  [undefined, 'before the session ends', NOT_SENT],
-  [undefined, 'after it', NOT_SENT],
-  [undefined, 'after the next sign-in', NOT_SENT],
-])('gives back a message to chat %s that fails %s, and the next one below it', async (route, when, error) => {
+  [1, 'before the session ends'],
+  [1, 'after it'],
+  [1, 'after the next sign-in'],
+  [undefined, 'before the session ends'],
+  [undefined, 'after it'],
+  [undefined, 'after the next sign-in'],
+])('gives back a message to chat %s that fails %s, after the one that was being written', async (route, when) => {
   const assistant = new ScriptedAssistant()
   assistant.addChat(1)
   const drafts = keepDrafts()
@@ -232,10 +304,17 @@ it.each([
   const next = await openPage(assistant, route, drafts)
   await fail()
   expect(next.conversation.get()).toMatchObject({
-    draft: 'First\n\nSecond',
-    pendingAttachments: [file],
+    draft: 'Second',
+    pendingAttachments: [],
     references: [reference],
-    error,
+    error: '',
+  })
+  await next.conversation.send()
+  expect(next.conversation.get()).toMatchObject({
+    draft: 'First',
+    pendingAttachments: [file],
+    references: [],
+    error: EARLIER_NOT_SENT,
   })
 })
 

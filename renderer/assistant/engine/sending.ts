@@ -11,7 +11,7 @@ import type { ChatRecords } from './chat-records.ts'
 import type { Clock } from './clock.ts'
 import { type ConversationStore, withMember } from './conversation-store.ts'
 import { currentReplies, lastOwnerBody } from './current-turn.ts'
-import { type Draft, type Drafts, sendKeyOf, signatureOf } from './drafts.ts'
+import { type Attempt, type Draft, type Drafts, sendKeyOf, signatureOf } from './drafts.ts'
 import type { LiveReply } from './live-reply.ts'
 import { orderMessages } from './message-order.ts'
 import { vynAiFailureLeftRecordsUnchanged } from './notices.ts'
@@ -27,6 +27,7 @@ interface Sending {
   optimisticId: number
   /** What the composer held; null for a text that was not written there. */
   composed: Draft | null
+  attempt: Attempt
   /** Another turn of the chat runs: the message waits behind it. */
   isQueued: boolean
   input: VynAiSendInput
@@ -52,6 +53,8 @@ export class Sender {
       service: Pick<AssistantService, 'send'>
       page: ConversationPage
       clock: Pick<Clock, 'now'>
+      /** The next message of this chat was sent: one that failed before may come back. */
+      onSent: (chatId: number) => void
       /** The service didn't find the chat, or something else that the message names. */
       onNotFound: (chatId: number) => void
     },
@@ -111,18 +114,18 @@ export class Sender {
     const mode = vynAiFailureLeftRecordsUnchanged(reply.failure) ? 'retry_only' : 'rollback_and_retry'
     const isAccepted = await this.parts.control.retry(reply, mode, guidance)
     const state = this.store.get()
-    if (isAccepted || chatId === null) return
+    if (chatId === null) return
+    if (isAccepted) {
+      this.parts.onSent(chatId)
+      return
+    }
     // Something else is shown or being written: this comes back after it.
     if (!this.store.isShown || state.chatId !== chatId || state.draft.trim() !== '') {
-      this.holdText(chatId, guidance)
+      if (guidance !== '') this.parts.drafts.hold(chatId, { draft: guidance, pendingAttachments: [], references: [] })
       return
     }
     this.parts.drafts.guidanceFor = guidanceFor
     this.store.set({ draft: guidance })
-  }
-
-  private holdText(chatId: number | null, draft: string, sendKey = `chat:${chatId}`): void {
-    if (draft !== '') this.parts.drafts.hold(chatId, sendKey, { draft, pendingAttachments: [], references: [] })
   }
 
   private begin(content: Draft, isComposed: boolean): Sending {
@@ -132,7 +135,8 @@ export class Sender {
     const permissionMode = this.parts.page.permissionMode()
     const sendKey = sendKeyOf(state)
     const signature = signatureOf(chatId, permissionMode, body, attachments, references)
-    const clientToken = this.parts.drafts.tokenFor(sendKey, signature)
+    const newest = state.messages.findLast(({ id }) => id > 0)?.id ?? 0
+    const attempt = this.parts.drafts.attempt(sendKey, signature, newest)
     const title = beginning(body || attachments[0]?.name || 'Vyn AI chat', MAX_CHAT_TITLE_LENGTH)
 
     const now = this.parts.clock.now()
@@ -160,12 +164,13 @@ export class Sender {
       chatId,
       optimisticId: message.id,
       composed: isComposed ? content : null,
+      attempt,
       isQueued: chatId !== null && activityByChat.has(chatId),
       input: {
         chatId,
         body,
         ...(chatId === null && { title }),
-        clientToken,
+        clientToken: attempt.clientToken,
         permissionMode,
         ...(attachments.length > 0 && { attachmentIds: attachments.map(({ id }) => id) }),
         ...(references.length > 0 && { references: [...references] }),
@@ -180,9 +185,10 @@ export class Sender {
       retry_same_token: true,
     }))
     const isFailure = 'error' in answer
-    if (!isFailure || !answer.retry_same_token) this.parts.drafts.forgetAttempt(sending.sendKey)
+    const isUncertain = isFailure && answer.retry_same_token
+    if (!isUncertain) this.parts.drafts.forgetAttempt(sending.sendKey, sending.attempt)
     if (isFailure) {
-      this.failed(sending, answer.error || 'Vyn AI could not accept that message.')
+      this.failed(sending, isUncertain, answer.error || 'Vyn AI could not accept that message.')
       const isMissed = 'kind' in answer && answer.kind === 'gone'
       if (isMissed && sending.chatId !== null && this.isInView(sending)) this.parts.onNotFound(sending.chatId)
     } else if (this.store.isShown) await this.accepted(sending, answer)
@@ -232,6 +238,8 @@ export class Sender {
   private confirm({ optimisticId }: Sending, receipt: VynAiSendReceipt, isCurrent: boolean): void {
     const { chat_id, message_id } = receipt
     const { chatId, messages } = this.store.get()
+    // What failed before this message belongs to the same conversation, and comes back once its transcript was read.
+    if (chatId !== chat_id) this.parts.drafts.move(chatId, chat_id)
     const isRead = messages.some(({ id }) => id === message_id)
     const confirmed = isRead
       ? messages.filter(({ id }) => id !== optimisticId)
@@ -245,32 +253,24 @@ export class Sender {
   private async followUp(sending: Sending, chatId: number): Promise<void> {
     try {
       if (this.isInView(sending)) await this.parts.transcript.reconcile(chatId)
-      await this.parts.list.refresh()
     } catch (failure) {
       if (this.isInView(sending)) this.store.tellUnread(messageOf(failure, 'Vyn AI stopped responding.'))
     }
+    // The transcript may have shown that it has arrived after all.
+    this.parts.onSent(chatId)
+    await this.parts.list.refresh()
   }
 
-  private failed(sending: Sending, error: string): void {
-    const { composed, optimisticId, chatId, sendKey } = sending
+  private failed(sending: Sending, isUncertain: boolean, error: string): void {
+    const { attempt, chatId, composed, optimisticId, sendKey } = sending
     this.store.markSending(sendKey, false)
-    if (!this.isInView(sending)) {
-      if (composed) this.parts.drafts.hold(chatId, sendKey, composed)
-      return
+    const isInView = this.isInView(sending)
+    if (isInView) {
+      this.parts.preview.clear()
+      this.store.set({ messages: this.store.get().messages.filter(({ id }) => id !== optimisticId) })
     }
-    this.parts.preview.clear()
-    const { messages, draft, pendingAttachments, references } = this.store.get()
-    // The next message is being written: this one comes back after it.
-    if (composed && draft.trim() !== '') this.holdText(chatId, composed.draft, sendKey)
-    else this.parts.drafts.returned = composed
-    this.store.set({
-      error,
-      messages: messages.filter(({ id }) => id !== optimisticId),
-      ...(composed && {
-        draft: draft.trim() === '' ? composed.draft : draft,
-        pendingAttachments: pendingAttachments.length === 0 ? composed.pendingAttachments : pendingAttachments,
-        references: references.length === 0 ? composed.references : references,
-      }),
-    })
+    // It comes back at once, unless the next message is being written or another chat is open.
+    if (composed) this.parts.drafts.hold(chatId, composed, isUncertain ? attempt : undefined)
+    if (isInView) this.store.set({ error })
   }
 }

@@ -80,7 +80,7 @@ export const ProjectForm = ({ project }: { project: VynAiProject }) => {
   /** The assistant goes on with the old instructions, and the form that would tell has gone. */
   const keepUnsaved = (patch: Partial<Texts>) => {
     if (!get().projects.some(({ id }) => id === project.id)) return
-    unsaved.keep(project.id, patch)
+    unsaved.keep(project.id, { ...unsaved.take(project.id), ...patch })
     if (author) useAppStore.getState().tellFailedSave({ author, message: notice })
   }
   const save = (keys: readonly TextKey[]) => {
