@@ -78,8 +78,8 @@ class Communications {
         outputs.currentOutputSession(session, doctype, name)
         view.assertCurrent()
       }
-      const { content, pdf } = await outputs.noticingExpiry(session, api.downloadPdf(doctype, name, { previewId }))
-      assertCurrent()
+      const ask = () => api.downloadPdf(doctype, name, { previewId })
+      const { content, pdf } = await outputs.asking(session, assertCurrent, ask)
       const { receiptId } = pdf
       if (!receiptId) return fail('This server must retain a PDF receipt before it can be attached to an email draft.')
       // The same draft with the same preview imports the PDF once, however often it is tried.

@@ -86,6 +86,12 @@ describe.each(['erpnext', 'vyn'] as const)('an invoice of %s', backend => {
   })
 })
 
+it.each(['pdfOptions', 'previewPdf'] as const)('%s survives that the POS has just ended the token', async key => {
+  const { invoice } = await signIn('vyn')
+  services.switches.endTokens('mara', 'access')
+  expect(await ask(key, invoice)).toBeTruthy()
+})
+
 it('saves exports for the signed-in user', async () => {
   await signIn('vyn')
   platform.script.saveFile = join(folder, 'products.csv')

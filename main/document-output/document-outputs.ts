@@ -1,6 +1,6 @@
 import type { Sender } from '../../platform/index.ts'
 import { assertRendererApiAccess, invoiceDetailRequest } from '../gateway/index.ts'
-import { type DesktopSession, documentOutputScope, SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, documentOutputScope } from '../identity/index.ts'
 import type { SessionParts } from '../session/index.ts'
 import { outputNavigationGuard, type ViewGuard } from './navigation-guard.ts'
 
@@ -13,7 +13,7 @@ export const assertInvoiceOutputWorkspace = (session: DesktopSession | null, doc
 export class DocumentOutputs {
   private inFlight = false
 
-  constructor(private readonly broker: Pick<SessionParts['broker'], 'active' | 'generation' | 'afterRefusal'>) {}
+  constructor(private readonly broker: Pick<SessionParts['broker'], 'active' | 'generation' | 'renewing'>) {}
 
   /** Refuses a second output while this one runs, the dialogs it shows included. */
   async exclusively<T>(from: Pick<Sender, 'window'>, work: (view: ViewGuard) => Promise<T>): Promise<T> {
@@ -36,14 +36,14 @@ export class DocumentOutputs {
     }
   }
 
-  /** Ends the session whose request for a document was refused; the dashboards that are kept of it stay. */
-  async noticingExpiry<T>(session: DesktopSession, work: Promise<T>): Promise<T> {
-    try {
-      return await work
-    } catch (failure) {
-      if (failure instanceof SessionExpiredError) throw await this.broker.afterRefusal(failure, session, false)
-      throw failure
-    }
+  /** Asks for a document between two looks at whether it may still be shown. */
+  async asking<T>(session: DesktopSession, assertCurrent: () => void, ask: () => Promise<T>): Promise<T> {
+    const answer = await this.broker.renewing(session, async () => {
+      assertCurrent()
+      return ask()
+    })
+    assertCurrent()
+    return answer
   }
 
   /** The active session, if the document that was begun for `expected` may still be shown to it. */

@@ -157,19 +157,43 @@ describe('a document', () => {
   })
 })
 
-it('ends the session that was refused, and keeps its dashboards, but no session that was renewed meanwhile', async () => {
-  const { ask, broker, meanwhile, renew, said } = await setUp()
-  const expire = () => {
+describe.each(['vyn', 'erpnext'] as const)('a credential of %s that is refused', backend => {
+  const refuse = async () => {
     throw new SessionExpiredError()
   }
+  const signedIn = async () => {
+    const all = await setUp()
+    await all.signIn(all.auth.issue(backend, 'ada', { permissions: ['dashboard', 'sales'] }))
+    return all
+  }
+
+  it('costs neither the document nor the session when it was replaced meanwhile', async () => {
+    const { api, ask, auth, broker, browser, meanwhile, renew } = await signedIn()
+    meanwhile(async () => {
+      await renew()
+      await refuse()
+    })
+    await ask('previewPdf')
+    expect([api.downloadPdf.mock.calls.length, browser.pdfs.length]).toEqual([2, 1])
+    expect(auth.calls.filter(call => call === 'refresh')).toHaveLength(1)
+    expect(broker.active).not.toBeNull()
+  })
+
+  it('ends the session when no other helps', async () => {
+    const { api, ask, broker } = await signedIn()
+    api.downloadPdf.mockImplementation(refuse)
+    await expect(ask('previewPdf')).rejects.toThrow(SessionExpiredError)
+    expect(broker.active).toBeNull()
+  })
+})
+
+it('asks for no other document once the view has changed while its credential was renewed', async () => {
+  const { api, ask, changeRoute, meanwhile, renew } = await setUp()
   meanwhile(async () => {
     await renew()
-    expire()
+    await changeRoute()
+    throw new SessionExpiredError()
   })
-  await expect(ask('previewPdf')).rejects.toThrow(SessionExpiredError)
-  expect(broker.active).not.toBeNull()
-  meanwhile(expire)
-  await expect(ask('previewPdf')).rejects.toThrow(SessionExpiredError)
-  expect(broker.active).toBeNull()
-  expect(said).not.toContain('clear ada')
+  await expect(ask('previewPdf')).rejects.toThrow(VIEW_CHANGED)
+  expect(api.downloadPdf).toHaveBeenCalledOnce()
 })

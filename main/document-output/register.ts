@@ -48,9 +48,7 @@ class InvoiceOutput {
     const { outputs, api } = this.services
     return outputs.watching(from, async view => {
       const assertCurrent = outputs.fence(session, doctype, name, view)
-      const options = await outputs.noticingExpiry(session, api.documentPdfOptions(doctype, name))
-      assertCurrent()
-      return options
+      return outputs.asking(session, assertCurrent, () => api.documentPdfOptions(doctype, name))
     })
   }
 
@@ -67,8 +65,8 @@ class InvoiceOutput {
     const { outputs, api } = this.services
     return outputs.exclusively(from, async view => {
       const assertCurrent = outputs.fence(session, doctype, name, view)
-      const { content, pdf } = await outputs.noticingExpiry(session, api.downloadPdf(doctype, name, selection))
-      assertCurrent()
+      const ask = () => api.downloadPdf(doctype, name, selection)
+      const { content, pdf } = await outputs.asking(session, assertCurrent, ask)
       if (content.byteLength > MAX_DOCUMENT_PDF_BYTES || !startsAsPdf(content))
         throw new KnownFailure('declined', 'The server returned an invalid PDF.')
       return deliver({ content, pdf, doctype, session, assertCurrent })

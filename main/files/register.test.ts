@@ -60,8 +60,11 @@ beforeEach(() => {
       return session
     },
     upToDateSession: async () => session,
-    afterRefusal: async (refusal: SessionExpiredError) => refusal.otherwise ?? refusal,
-    isJustGiven: () => false,
+    renewing: (current: DesktopSession, send: (current: DesktopSession) => Promise<unknown>) =>
+      send(current).catch(failure => {
+        if (failure instanceof SessionExpiredError && session) return send(session)
+        throw failure
+      }),
   }
   const scripted = scriptedRequests()
   ask = scripted.ask
@@ -199,17 +202,6 @@ it('asks once more when its credential was replaced meanwhile', async () => {
   }
   expect(await ask('filesDelete', { names: ['f1'] })).toEqual({ ok: true })
   expect(sent).toHaveLength(2)
-  meanwhile = () => {
-    throw new SessionExpiredError()
-  }
-  await expect(ask('filesList')).rejects.toThrow('Please sign in again.')
-  expect(sent).toHaveLength(3)
-  // Nobody has said that the new one is no good either.
-  meanwhile = () => {
-    session = session === siteSession ? renewed : siteSession
-    throw new SessionExpiredError(new Error('returned 401'))
-  }
-  await expect(ask('filesList')).rejects.toThrow('returned 401')
 })
 
 it.each([

@@ -8,7 +8,7 @@ import { runsWithContent } from '../../shared/opened-content.ts'
 import { FILE_NOT_PERMITTED, FILES_MAX_UPLOAD_FILES, type FilesUploadResult } from '../../shared/workspace-files.ts'
 import { type LiveWindow, type Requests, safeFileName, unread, writeChosenFile } from '../core/index.ts'
 import { assertRendererWorkspace } from '../gateway/index.ts'
-import { type DesktopSession, SessionExpiredError, sameIdentity } from '../identity/index.ts'
+import { type DesktopSession, sameIdentity } from '../identity/index.ts'
 import type { SessionParts } from '../session/index.ts'
 import { type FilesService, FOLDER_DOWNLOAD } from './files-service.ts'
 import type { GivenPaths } from './given-paths.ts'
@@ -17,7 +17,7 @@ import { writeCopy } from './opened-copies.ts'
 import { planUpload } from './upload-plan.ts'
 
 interface FilesIpcServices {
-  broker: Pick<SessionParts['broker'], 'active' | 'upToDateSession' | 'renewRefused' | 'afterRefusal' | 'isJustGiven'>
+  broker: Pick<SessionParts['broker'], 'active' | 'upToDateSession' | 'renewing'>
   files: FilesService
   dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>
   opener: Pick<Opener, 'path'>
@@ -49,31 +49,6 @@ export const registerFilesIpc = (
       return act(session, input)
     })
   }
-  /** The newer record of a session whose credential was refused; without one, fails with what the refusal comes to. */
-  const successorOf = async (refused: DesktopSession, refusal: SessionExpiredError): Promise<DesktopSession> => {
-    if (refused.backend === 'vyn') {
-      if (refusal.otherwise && broker.isJustGiven(refused)) throw refusal.otherwise
-      return broker.renewRefused(refused)
-    }
-    const failure = await broker.afterRefusal(refusal, refused)
-    const { active } = broker
-    if (active === refused || !sameIdentity(refused, active)) throw failure
-    return active
-  }
-  /**
-   * A credential may be replaced while a file is on its way. Whoever refuses the old one has done nothing yet, so the
-   * same is asked once more with the new one.
-   */
-  const renewing = async <T>(session: DesktopSession, work: (session: DesktopSession) => Promise<T>): Promise<T> => {
-    try {
-      return await work(session)
-    } catch (failure) {
-      if (!(failure instanceof SessionExpiredError)) throw failure
-      return work(await successorOf(session, failure)).catch((again: unknown) => {
-        throw again instanceof SessionExpiredError && again.otherwise ? again.otherwise : again
-      })
-    }
-  }
   const assertStillActive = (session: DesktopSession, action: string): void => {
     if (!sameIdentity(session, broker.active))
       throw new Error(`The ${action} was cancelled because your session changed.`)
@@ -82,16 +57,16 @@ export const registerFilesIpc = (
 
   handle('filesList', async (session, value) => {
     const input = listInput(session, value)
-    return renewing(session, current => files.of(current).list(input))
+    return broker.renewing(session, current => files.of(current).list(input))
   })
   handle('filesSearch', async (session, value) => {
     const input = searchInput(value)
-    return { items: await renewing(session, current => files.of(current).search(input)) }
+    return { items: await broker.renewing(session, current => files.of(current).search(input)) }
   })
   handle('filesCreateFolder', async (session, value) => {
     const input = exactObject(value, ['name', 'parent'], 'That folder is invalid.')
     const folder = { name: typedName(input.name, 'folder'), parent: folderFor(session, input.parent) }
-    return { item: await renewing(session, current => files.changing(current).createFolder(folder)) }
+    return { item: await broker.renewing(session, current => files.changing(current).createFolder(folder)) }
   })
 
   handle(
@@ -133,7 +108,9 @@ export const registerFilesIpc = (
     const result: FilesUploadResult = { items: [], skipped: [] }
     for (const path of paths) {
       assertStillActive(session, 'upload')
-      const { items, skipped } = await renewing(session, current => files.upload(current, { path, folder, extract }))
+      const { items, skipped } = await broker.renewing(session, current =>
+        files.upload(current, { path, folder, extract }),
+      )
       assertStillActive(session, 'upload')
       result.items.push(...items)
       result.skipped.push(...skipped)
@@ -144,23 +121,23 @@ export const registerFilesIpc = (
   handle('filesUnzip', async (session, value) => {
     const { item } = exactObject(value, ['item'], 'That archive is not available.')
     const archive = fileItem(session, item)
-    return renewing(session, current => files.changing(current).unzip(archive))
+    return broker.renewing(session, current => files.changing(current).unzip(archive))
   })
   handle('filesMove', async (session, value) => {
     const { names, folder } = exactObject(value, ['names', 'folder'], 'That move is invalid.')
     const input = { names: recordNames(session, names), folder: folderFor(session, folder) }
-    return { items: await renewing(session, current => files.changing(current).move(input)) }
+    return { items: await broker.renewing(session, current => files.changing(current).move(input)) }
   })
   handle('filesRename', async (session, value) => {
     const input = exactObject(value, ['name', 'fileName'], 'That rename is invalid.')
     const fileName = typedName(input.fileName, 'file')
     const name = recordName(session, input.name)
-    return { item: await renewing(session, current => files.changing(current).rename({ name, fileName })) }
+    return { item: await broker.renewing(session, current => files.changing(current).rename({ name, fileName })) }
   })
   handle('filesDelete', async (session, value) => {
     const { names } = exactObject(value, ['names'], 'That deletion is invalid.')
     const input = { names: recordNames(session, names) }
-    await renewing(session, current => files.changing(current).delete(input))
+    await broker.renewing(session, current => files.changing(current).delete(input))
     return { ok: true as const }
   })
 
@@ -177,7 +154,7 @@ export const registerFilesIpc = (
     const path = await dialogs.saveFile({ title: 'Save file', suggested, filters }, owner())
     if (!path) return false
     assertStillActive(session, 'download')
-    const content = await renewing(session, current => files.download(current, item))
+    const content = await broker.renewing(session, current => files.download(current, item))
     assertStillActive(session, 'download')
     await writeChosenFile(path, content)
     return true
@@ -186,7 +163,7 @@ export const registerFilesIpc = (
     const item = itemOf(session, value, 'Folders open inside Orvanta.')
     const name = safeFileName(basename(item.fileName), { otherwise: 'file', everywhere: true })
     if (runsWhenOpened(name)) throw new Error(FILE_NOT_PERMITTED)
-    const content = await renewing(session, current => files.download(current, item))
+    const content = await broker.renewing(session, current => files.download(current, item))
     assertStillActive(session, 'download')
     if (runsWithContent(name, content)) throw new Error(FILE_NOT_PERMITTED)
     const failure = await opener.path(await writeCopy(temporary, name, content))

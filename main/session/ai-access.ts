@@ -141,7 +141,7 @@ export class AssistantProofUpkeep {
   /** A proof that was renewed a moment ago is rejected: renewing once more would not help. */
   private async rejectedAgain(session: DesktopSession): Promise<Error> {
     if (session.backend !== 'vyn') return replacementRefused()
-    if (this.broker.active === session) await this.broker.expireSession(true)
+    if (this.broker.active === session) await this.broker.expireSession()
     return new SessionExpiredError()
   }
 
@@ -194,7 +194,7 @@ export class AssistantProofUpkeep {
       if (successor) return successor
       if (this.broker.active !== expected) throw sessionChanged()
       if (failure instanceof SessionExpiredError) {
-        await this.broker.expireSession(true)
+        await this.broker.expireSession()
         throw failure
       }
       this.broker.scheduleRenewal(VYN_RETRY_DELAY)

@@ -77,14 +77,14 @@ export class RealtimeBinding {
     if (session?.backend !== 'vyn' || !session.vyn) return
     const retry = this.realtimeAuthRetry
     if (reason === REFUSED_UNSAID && this.broker.isJustGiven(session)) return this.broker.scheduleRenewal(JUST_GIVEN_MS)
-    if (retry?.session === session && retry.until > clock.now()) return this.broker.expireSession(true)
+    if (retry?.session === session && retry.until > clock.now()) return this.broker.expireSession()
     try {
       // After a sleep the page and the process both connect, and are refused while the one renewal still runs.
       const renewed = await this.broker.renewActiveSession(session)
       this.realtimeAuthRetry = { session: renewed, until: clock.now() + RETRY_WINDOW_MS }
     } catch (failure) {
       if (this.broker.active !== session) return
-      if (failure instanceof SessionExpiredError) return this.broker.expireSession(true)
+      if (failure instanceof SessionExpiredError) return this.broker.expireSession()
       log('warn', 'Vyn realtime session renewal deferred', { name: errorName(failure) })
       this.broker.scheduleRenewal(VYN_RETRY_DELAY)
     }

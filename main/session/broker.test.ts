@@ -307,6 +307,19 @@ describe('renewing', () => {
   })
 })
 
+it('renews the credential that was refused, not the one that the request began with', async () => {
+  const { auth, broker, signIn } = scriptedSession()
+  await signIn(auth.issue('vyn', 'ada'))
+  const begun = broker.active as DesktopSession
+  const refused = await broker.renewActiveSession(begun)
+  const send = async ({ token }: DesktopSession) => {
+    if (broker.active === refused) throw new SessionExpiredError()
+    return token
+  }
+  expect(await broker.renewing(begun, send)).toBe(broker.active?.token)
+  expect(auth.calls).toEqual(['signIn', 'refresh', 'refresh'])
+})
+
 describe('a request refused long ago', () => {
   it('ends the session only while its credential is the one that counts', async () => {
     const { auth, broker, signIn } = scriptedSession()
@@ -515,7 +528,7 @@ describe('in any order', () => {
       () => start(signIn(auth.issue(pick(['vyn', 'erpnext']), pick(['ada', 'bea'])))),
       () => start(broker.restore()),
       () => start(broker.logout()),
-      () => start(broker.expireSession(true)),
+      () => start(broker.expireSession()),
       () => start(broker.afterRefusal(new SessionExpiredError(pick([undefined, new Error()])), pick([...records]))),
       () => broker.active && start(broker.renewActiveSession(broker.active)),
       () => broker.active && start(proofs.refreshVynAiSession(broker.active)),

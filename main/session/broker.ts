@@ -247,10 +247,10 @@ export class SessionBroker {
   }
 
   /** Never rejects. */
-  expireSession(clearDashboardCache = false): Promise<void> {
+  expireSession(): Promise<void> {
     const previous = this.end('expired')
     return this.whileEnding(async () => {
-      const cleared = clearDashboardCache && previous ? this.clearDashboards(previous) : null
+      const cleared = previous && this.clearDashboards(previous)
       await settled(this.restoration)
       try {
         await this.services.auth.logout(previous)
@@ -260,6 +260,40 @@ export class SessionBroker {
       await cleared
       sendEvent(this.services.liveWindow, 'sessionExpired')
     })
+  }
+
+  /**
+   * Sends something, and once more with the session's next record where the credential was refused: whoever refuses one
+   * has done nothing yet.
+   */
+  async renewing<T>(session: DesktopSession, send: (current: DesktopSession) => Promise<T>): Promise<T> {
+    // A dialog may have been open since.
+    const current = this.continuation(session) ?? session
+    try {
+      return await send(current)
+    } catch (failure) {
+      if (!(failure instanceof SessionExpiredError)) throw failure
+      return this.once(await this.successorOf(current, failure), send)
+    }
+  }
+
+  /** Sends what must not go out twice. */
+  async once<T>(session: DesktopSession, send: (current: DesktopSession) => Promise<T>): Promise<T> {
+    try {
+      return await send(session)
+    } catch (failure) {
+      throw failure instanceof SessionExpiredError ? await this.afterRefusal(failure, session) : failure
+    }
+  }
+
+  /** The record that follows a refused one; without any, fails with what the refusal comes to. */
+  private async successorOf(refused: DesktopSession, refusal: SessionExpiredError): Promise<DesktopSession> {
+    const isGood = refusal.otherwise && this.isJustGiven(refused)
+    if (refused.backend === 'vyn' && !isGood) return this.renewRefused(refused)
+    const failure = await this.afterRefusal(refusal, refused)
+    const successor = this.continuation(refused)
+    if (!successor || this.counts(refused)) throw failure
+    return successor
   }
 
   /** A newer record for a Vyn POS session whose credential was refused. When there can be none, the session ends. */
@@ -272,7 +306,7 @@ export class SessionBroker {
       const late = this.activeVynSuccessor(refused)
       if (late) return late
       if (this.session === refused) {
-        if (failure instanceof SessionExpiredError) await this.expireSession(true)
+        if (failure instanceof SessionExpiredError) await this.expireSession()
         else this.scheduleRenewal(VYN_RETRY_DELAY)
       }
       throw failure
@@ -306,11 +340,7 @@ export class SessionBroker {
    * What a refused request comes to. Where the refusal leaves open whether the session is over, a renewal tells, or the
    * workspace's site: one resource that refuses everybody signs nobody out.
    */
-  async afterRefusal(
-    refusal: SessionExpiredError,
-    refused: DesktopSession | null,
-    clearDashboardCache = true,
-  ): Promise<Error> {
+  async afterRefusal(refusal: SessionExpiredError, refused: DesktopSession | null): Promise<Error> {
     const { otherwise } = refusal
     if (otherwise && refused?.backend === 'vyn') {
       if (!this.isJustGiven(refused)) await this.renewRefused(refused)
@@ -321,7 +351,7 @@ export class SessionBroker {
       const isOver = this.counts(refused) && (await this.services.auth.isOver(refused))
       if (!isOver) return otherwise
     }
-    await this.expireRefused(refused, clearDashboardCache)
+    await this.expireRefused(refused)
     return refusal
   }
 
@@ -329,10 +359,10 @@ export class SessionBroker {
    * Ends the session whose request was refused with 401, unless it is no longer the one that counts: a request may
    * come back long after its credential was renewed. A renewal that is running decides first.
    */
-  async expireRefused(refused: DesktopSession | null, clearDashboardCache = true): Promise<void> {
+  async expireRefused(refused: DesktopSession | null): Promise<void> {
     await settled(this.replacement)
     // Many may have waited, and only the first of them ends it.
-    if (this.counts(refused)) await this.expireSession(clearDashboardCache)
+    if (this.counts(refused)) await this.expireSession()
   }
 
   private counts(refused: DesktopSession | null): boolean {
@@ -400,7 +430,7 @@ export class SessionBroker {
       if (current.token !== expected.token) return current
       const renewed = await this.replaceCredential(current, this.services.auth.refresh(current))
       if (hasUsableAppSession(renewed) || this.session !== renewed) return renewed
-      void this.expireSession(true)
+      void this.expireSession()
       throw new SessionExpiredError()
     })
   }
@@ -425,7 +455,7 @@ export class SessionBroker {
       while (this.session === current && this.signIns.size > 0 && !(await isGivenBack()))
         await settled(Promise.race(this.signIns))
       if (this.session !== current) throw failure
-      void this.expireSession(true)
+      void this.expireSession()
       throw new SessionExpiredError()
     }
   }
@@ -524,7 +554,7 @@ export class SessionBroker {
     } catch (failure) {
       if (this.session !== session || this.closed) return
       const over = session.backend !== 'vyn' && isSessionExpired(session, clock.now())
-      if (failure instanceof SessionExpiredError || over) return this.expireSession(true)
+      if (failure instanceof SessionExpiredError || over) return this.expireSession()
       log('warn', 'Orvanta session renewal deferred', { name: errorName(failure) })
       this.scheduleRenewal(session.backend === 'vyn' ? VYN_RETRY_DELAY : ENTERPRISE_RETRY_DELAY)
     }

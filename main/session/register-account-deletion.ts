@@ -101,7 +101,7 @@ class AccountDeletion {
     })
     this.workflow = null
     this.confirmed = new WeakMap()
-    if (result.accessRevoked && broker.generation === generation) await broker.expireSession(true)
+    if (result.accessRevoked && broker.generation === generation) await broker.expireSession()
     return result
   }
 
@@ -129,7 +129,7 @@ class AccountDeletion {
       throw new SessionEndedError()
     }
     if (!hasSameAccountDeletionIdentity(active, created)) {
-      await Promise.all([broker.expireSession(true), broker.discard(created), broker.clearDashboards(created)])
+      await Promise.all([broker.expireSession(), broker.discard(created), broker.clearDashboards(created)])
       const name = providerNames[method]
       throw new Error(`Choose the ${name} account already linked to this Vyn account. You have been signed out safely.`)
     }
@@ -140,23 +140,10 @@ class AccountDeletion {
     return { reauthenticated: true, method }
   }
 
-  /** An expired session is renewed once; when that doesn't help, it is over. */
   private async withAccountDeletionSession<T>(operation: (session: DesktopSession) => Promise<T>): Promise<T> {
     const { broker } = this
-    const session = broker.active
-    if (!session) throw new SessionExpiredError()
-    try {
-      return await operation(session)
-    } catch (failure) {
-      if (!(failure instanceof SessionExpiredError) || session.backend !== 'vyn') throw failure
-    }
-    const renewed = await broker.renewRefused(session)
-    try {
-      return await operation(renewed)
-    } catch (failure) {
-      if (failure instanceof SessionExpiredError && broker.active === renewed) await broker.expireSession(true)
-      throw failure
-    }
+    if (!broker.active) throw new SessionExpiredError()
+    return broker.renewing(broker.active, operation)
   }
 }
 

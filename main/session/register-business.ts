@@ -10,7 +10,7 @@ import {
   assertRendererWorkspace,
   type DashboardCache,
 } from '../gateway/index.ts'
-import { type DesktopSession, PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
+import { type DesktopSession, PermissionDeniedError } from '../identity/index.ts'
 import type { SessionBroker } from './broker.ts'
 
 interface BusinessServices {
@@ -20,7 +20,7 @@ interface BusinessServices {
 
 const dashboardEndpoints = ['dashboard', 'dashboard_activity']
 
-/** Answers a request of the screens, or one that is made for them, once it is checked. An expired Vyn POS session is renewed for a read; nothing is ever written twice. */
+/** Answers a request of the screens, or one that is made for them, once it is checked. Nothing is ever written twice. */
 export class BusinessApi {
   constructor(
     private readonly broker: SessionBroker,
@@ -28,24 +28,25 @@ export class BusinessApi {
     private readonly log: Log,
   ) {}
 
-  async request(request: unknown): Promise<unknown> {
-    this.logged(() => assertRendererApiRequest(request))
-    return this.send(request as RendererApiRequest)
+  async request(given: unknown): Promise<unknown> {
+    this.logged(() => assertRendererApiRequest(given))
+    const request = given as RendererApiRequest
+    const { broker } = this
+    const reads = request.method === 'GET'
+    const session = reads && broker.active?.backend === 'vyn' ? broker.active : await broker.upToDateSession()
+    assertRendererWorkspace(session)
+    const send = (current: DesktopSession) => this.send(request, current)
+    return reads ? broker.renewing(session, send) : broker.once(session, send)
   }
 
-  private async send(request: RendererApiRequest): Promise<unknown> {
-    const { active } = this.broker
-    const repeats = request.method === 'GET' && active?.backend === 'vyn'
-    const expected = repeats ? active : await this.broker.upToDateSession()
-    const endpoint = this.logged(() => assertRendererApiAccess(expected, request), request.path)
+  private async send(request: RendererApiRequest, session: DesktopSession): Promise<unknown> {
+    const endpoint = this.logged(() => assertRendererApiAccess(session, request), request.path)
     try {
       return await this.api.request(request)
     } catch (failure) {
-      if (failure instanceof SessionExpiredError && request.method === 'GET' && expected?.backend === 'vyn') {
-        const isGood = failure.otherwise && this.broker.isJustGiven(expected)
-        if (!isGood) return this.onceMore(request, await this.broker.renewRefused(expected))
-      }
-      throw await this.noted(failure, expected, endpoint)
+      if (failure instanceof PermissionDeniedError && dashboardEndpoints.includes(endpoint))
+        await this.broker.clearDashboards(session)
+      throw failure
     }
   }
 
@@ -61,23 +62,6 @@ export class BusinessApi {
       })
       throw failure
     }
-  }
-
-  private async onceMore(request: RendererApiRequest, session: DesktopSession): Promise<unknown> {
-    const endpoint = this.logged(() => assertRendererApiAccess(session, request), request.path)
-    try {
-      return await this.api.request(request)
-    } catch (failure) {
-      throw await this.noted(failure, session, endpoint)
-    }
-  }
-
-  /** What a refusal means for the session and for what was kept of it; the failure itself goes on to the screens. */
-  private async noted(failure: unknown, session: DesktopSession | null, endpoint: string): Promise<unknown> {
-    if (failure instanceof SessionExpiredError) return this.broker.afterRefusal(failure, session)
-    if (failure instanceof PermissionDeniedError && session && dashboardEndpoints.includes(endpoint))
-      await this.broker.clearDashboards(session)
-    return failure
   }
 }
 

@@ -143,6 +143,19 @@ describe('a business request', () => {
     expect(broker.active).not.toBeNull()
   })
 
+  it('reads from a workspace once more whose token was replaced while the request was on its way', async () => {
+    const { answers, ask, auth, broker } = await setUp('erpnext')
+    answers.push(
+      async () => {
+        if (broker.active) await broker.renewActiveSession(broker.active)
+        expired()
+      },
+      () => 'read',
+    )
+    expect(await ask('apiRequest', get())).toBe('read')
+    expect(auth.calls).toEqual(['refresh'])
+  })
+
   it('keeps the session when the renewal could not be done, and renews a minute later', async () => {
     const { answers, ask, auth, broker, clock } = await setUp()
     const before = broker.active
