@@ -47,15 +47,8 @@ export class VynSessions {
     const base = keeper.newestOf(session)
     const tokens = storedVynTokens(base, clock.now())
     if (!tokens) throw new SessionExpiredError()
-    // The tokens were rotated before, but then the account could not be read.
-    if (base !== session) {
-      try {
-        return await this.establishVynSession(tokens, base, hold)
-      } catch (failure) {
-        if (!isRefused(failure)) throw failure
-      }
-    }
-    return this.establishVynSession(await this.rotate(base, tokens, hold), base, hold)
+    // Tokens that were rotated before the account could not be read have served nobody yet.
+    return this.readAnew(base, tokens, hold, base !== session)
   }
 
   /** The stored session with its account read anew; null when it can't be used now, or never again. */
@@ -70,14 +63,7 @@ export class VynSessions {
       return null
     }
     try {
-      const expired = isSessionExpired(base, clock.now())
-      const current = expired ? await this.rotate(base, tokens, hold) : tokens
-      try {
-        return await this.establishVynSession(current, base, hold)
-      } catch (failure) {
-        if (expired || !isRefused(failure)) throw failure
-        return await this.establishVynSession(await this.rotate(base, tokens, hold), base, hold)
-      }
+      return await this.readAnew(base, tokens, hold, !isSessionExpired(base, clock.now()))
     } catch (failure) {
       const status = failure instanceof VynApiError ? failure.statusCode : undefined
       log('warn', 'Vyn session restore revalidation failed', { status, name: errorName(failure) })
@@ -98,6 +84,18 @@ export class VynSessions {
       tokenType === 'Bearer' &&
       matching(stored.deviceId, 64, UUID_V4_PATTERN) === deviceId
     )
+  }
+
+  /** The session with its account as it is now. Tokens that may still serve are replaced only once they are refused. */
+  private async readAnew(base: DesktopSession, tokens: VynTokenSet, hold: Hold, mayServe: boolean) {
+    if (mayServe) {
+      try {
+        return await this.establishVynSession(tokens, base, hold)
+      } catch (failure) {
+        if (!isRefused(failure)) throw failure
+      }
+    }
+    return this.establishVynSession(await this.rotate(base, tokens, hold), base, hold)
   }
 
   private rotate(base: DesktopSession, tokens: VynTokenSet, hold: Hold): Promise<VynTokenSet> {
