@@ -12,7 +12,7 @@ import { type DesktopSession, SessionExpiredError, sameEnterprisePrimary } from 
 import type { RealtimeService } from '../realtime/index.ts'
 import type { AuthService, ReplaceToken } from '../sign-in/index.ts'
 import { enterpriseExchangeIsStale, vynProofNeedsExchange, vynProofRemainingMs } from './ai-access-proof.ts'
-import { JUST_GIVEN_MS, type SessionBroker, type SessionObserver, VYN_RETRY_DELAY } from './broker.ts'
+import { JUST_GIVEN_MS, type SessionBroker, type SessionObserver } from './broker.ts'
 
 /** What voice, approvals, background assistance and computer control may do for the signed-in user. */
 export interface VynAiAccess {
@@ -188,18 +188,10 @@ export class AssistantProofUpkeep {
 
   private async renewVynSession(expected: DesktopSession): Promise<DesktopSession> {
     try {
-      return await this.broker.renewActiveSession(expected)
+      return await this.broker.renewRefused(expected)
     } catch (failure) {
-      const successor = this.vynAiSuccessor(expected)
-      if (successor) return successor
-      if (this.broker.active !== expected) throw sessionChanged()
-      if (failure instanceof SessionExpiredError) {
-        await this.broker.expireSession()
-        throw failure
-      }
-      this.broker.scheduleRenewal(VYN_RETRY_DELAY)
-      this.services.log('warn', 'Vyn AI session renewal deferred', { name: errorName(failure) })
-      throw notReconnected()
+      if (failure instanceof SessionExpiredError) throw failure
+      throw this.broker.active === expected ? notReconnected() : sessionChanged()
     }
   }
 

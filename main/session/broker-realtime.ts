@@ -1,9 +1,9 @@
-import { type Clock, errorName, type Log } from '../core/index.ts'
+import type { Clock } from '../core/index.ts'
 import { assertRendererWorkspace, hasRendererWorkspace } from '../gateway/index.ts'
-import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
+import type { DesktopSession } from '../identity/index.ts'
 import { REFUSED_UNSAID, type RealtimeService } from '../realtime/index.ts'
 import type { RealtimeOwner } from './ai-access.ts'
-import { JUST_GIVEN_MS, type SessionBroker, VYN_RETRY_DELAY } from './broker.ts'
+import { JUST_GIVEN_MS, type SessionBroker } from './broker.ts'
 
 const RETRY_WINDOW_MS = 60_000
 
@@ -13,7 +13,6 @@ interface RealtimeBindingServices {
     'connect' | 'disconnect' | 'publishStatus' | 'reconnectEnterpriseVynAi' | 'serves' | 'setAuthExpiryHandler'
   >
   clock: Clock
-  log: Log
 }
 
 /** When the push connection is up: while the screens of the business are open, or while something in the background needs it. */
@@ -72,21 +71,15 @@ export class RealtimeBinding {
    * service says so: else another renewal connects again later.
    */
   private async onRefusal(reason: string): Promise<void> {
-    const { clock, log } = this.services
+    const { clock } = this.services
     const session = this.broker.active
     if (session?.backend !== 'vyn' || !session.vyn) return
     const retry = this.realtimeAuthRetry
     if (reason === REFUSED_UNSAID && this.broker.isJustGiven(session)) return this.broker.scheduleRenewal(JUST_GIVEN_MS)
     if (retry?.session === session && retry.until > clock.now()) return this.broker.expireSession()
-    try {
-      // After a sleep the page and the process both connect, and are refused while the one renewal still runs.
-      const renewed = await this.broker.renewActiveSession(session)
-      this.realtimeAuthRetry = { session: renewed, until: clock.now() + RETRY_WINDOW_MS }
-    } catch (failure) {
-      if (this.broker.active !== session) return
-      if (failure instanceof SessionExpiredError) return this.broker.expireSession()
-      log('warn', 'Vyn realtime session renewal deferred', { name: errorName(failure) })
-      this.broker.scheduleRenewal(VYN_RETRY_DELAY)
-    }
+    // After a sleep the page and the process both connect, and are refused while the one renewal still runs. Where that
+    // fails, the broker tries again or ends the session, and either changes the connection.
+    const renewed = await this.broker.renewActiveSession(session).catch(() => null)
+    if (renewed) this.realtimeAuthRetry = { session: renewed, until: clock.now() + RETRY_WINDOW_MS }
   }
 }

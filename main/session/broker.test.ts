@@ -245,6 +245,24 @@ describe('renewing', () => {
     expect(said).toEqual(['disconnect', 'clear ada', 'orvanta:session:expired'])
   })
 
+  it('tries again later where a new proof for the assistant came before the failure', async () => {
+    const { auth, broker, clock, proofs, signIn } = scriptedSession()
+    auth.lifetime = 2 * DAY
+    await signIn(auth.issue('erpnext', 'ada', { vyn: auth.enterpriseProof() }))
+    const { token } = broker.active ?? {}
+    const answer = holdBack(auth, 'proof')
+    const proof = broker.active && proofs.refreshVynAiSession(broker.active)
+    await clock.pass(DAY)
+    const { answer: otherwise } = auth
+    auth.answer = call => (call === 'refresh' ? 'network' : otherwise(call))
+    await answer()
+    await proof
+    expect(broker.active?.token).toBe(token)
+    auth.answer = () => 'ok'
+    await clock.pass(HOUR)
+    expect(broker.active?.token).not.toBe(token)
+  })
+
   it('is shared by all who ask for the same record, and refused for an older one', async () => {
     const { auth, broker, signIn } = scriptedSession()
     await signIn(auth.issue('vyn', 'ada'))

@@ -41,7 +41,7 @@ class SessionNotReachedError extends Error {
 
 const SHORTEST_WAIT = 1_000
 const LONGEST_WAIT = 24 * 60 * 60_000
-export const VYN_RETRY_DELAY = 60_000
+const VYN_RETRY_DELAY = 60_000
 export const JUST_GIVEN_MS = 5 * 60_000
 const ENTERPRISE_RETRY_DELAY = 60 * 60_000
 const AFTER_SLEEP_DELAY = 30_000
@@ -305,10 +305,6 @@ export class SessionBroker {
     } catch (failure) {
       const late = this.activeVynSuccessor(refused)
       if (late) return late
-      if (this.session === refused) {
-        if (failure instanceof SessionExpiredError) await this.expireSession()
-        else this.scheduleRenewal(VYN_RETRY_DELAY)
-      }
       throw failure
     }
   }
@@ -413,15 +409,34 @@ export class SessionBroker {
 
   // --- Renewing ---
 
-  /** One renewal for each record: whoever asks meanwhile gets the same. */
+  /**
+   * One renewal for each record: whoever asks meanwhile gets the same. After a failure the session has ended, or is to be
+   * renewed later.
+   */
   renewActiveSession(expected: DesktopSession): Promise<DesktopSession> {
     if (this.session !== expected) return Promise.reject(sessionChanged())
     if (this.renewal?.expected === expected) return this.renewal.promise
-    const promise = this.renew(expected).finally(() => {
-      if (this.renewal?.promise === promise) this.renewal = null
-    })
+    const promise = this.renew(expected)
+      .catch(failure => this.afterFailedRenewal(expected, failure))
+      .finally(() => {
+        if (this.renewal?.promise === promise) this.renewal = null
+      })
     this.renewal = { expected, promise }
     return promise
+  }
+
+  private async afterFailedRenewal(expected: DesktopSession, failure: unknown): Promise<never> {
+    if (this.counts(expected) && !this.closed) {
+      const { clock, log } = this.services
+      const isWorkspace = expected.backend !== 'vyn'
+      const isOver = failure instanceof SessionExpiredError || (isWorkspace && isSessionExpired(expected, clock.now()))
+      if (isOver) await this.expireSession()
+      else {
+        log('warn', 'Orvanta session renewal deferred', { name: errorName(failure) })
+        this.scheduleRenewal(isWorkspace ? ENTERPRISE_RETRY_DELAY : VYN_RETRY_DELAY)
+      }
+    }
+    throw failure
   }
 
   private renew(expected: DesktopSession): Promise<DesktopSession> {
@@ -531,7 +546,7 @@ export class SessionBroker {
     const asked = retryDelay !== undefined
     const stop = this.services.clock.after(wait, () => {
       this.renewalTimer = null
-      void this.renewWhenDue(asked)
+      this.renewWhenDue(asked)
     })
     this.renewalTimer = { stop, asked }
   }
@@ -543,21 +558,12 @@ export class SessionBroker {
     this.scheduleRenewal(isDue ? AFTER_SLEEP_DELAY : undefined)
   }
 
-  private async renewWhenDue(asked: boolean): Promise<void> {
+  private renewWhenDue(asked: boolean): void {
     const { session } = this
-    const { clock, log } = this.services
     if (!session) return
     const delay = this.renewalDelay(session)
-    if (!asked && delay !== null && delay > 0) return this.scheduleRenewal()
-    try {
-      await this.renewActiveSession(session)
-    } catch (failure) {
-      if (this.session !== session || this.closed) return
-      const over = session.backend !== 'vyn' && isSessionExpired(session, clock.now())
-      if (failure instanceof SessionExpiredError || over) return this.expireSession()
-      log('warn', 'Orvanta session renewal deferred', { name: errorName(failure) })
-      this.scheduleRenewal(session.backend === 'vyn' ? VYN_RETRY_DELAY : ENTERPRISE_RETRY_DELAY)
-    }
+    if (!asked && delay !== null && delay > 0) this.scheduleRenewal()
+    else void settled(this.renewActiveSession(session))
   }
 
   private renewalDelay(session: DesktopSession): number | null {
