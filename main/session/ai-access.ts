@@ -49,7 +49,7 @@ const REALTIME_RETRY_WINDOW_MS = 60_000
 const sessionChanged = () => new Error('Your Orvanta session changed while Vyn AI was reconnecting.')
 const notReconnected = () =>
   new VynAiUnavailableError('Vyn AI could not reconnect yet. Check your connection and try again.', true)
-const replacementRefused = () =>
+const secondProofRefused = () =>
   new VynAiUnavailableError('Vyn AI could not accept the replacement Enterprise proof. Try again.', true)
 
 const isEnterpriseProof = (session: DesktopSession | null): session is DesktopSession =>
@@ -62,7 +62,7 @@ export class AssistantProofUpkeep {
   private realtimeAuthRetry: { session: DesktopSession; until: number } | null = null
   private stopRecovery: Stop | null = null
   /** The last proof of a workspace that took the place of a refused one. */
-  private replacement: string | undefined
+  private secondProof: string | undefined
 
   constructor(
     private readonly broker: SessionBroker,
@@ -94,7 +94,7 @@ export class AssistantProofUpkeep {
     if (!session) {
       if (first.renewed) throw await this.rejectedAgain(first.session)
       session = await this.refreshVynAiSession(first.session)
-      if (session.backend === 'erpnext') this.replacement = session.vyn?.access_token
+      if (session.backend === 'erpnext') this.secondProof = session.vyn?.access_token
     }
     try {
       return await operation(session)
@@ -112,7 +112,7 @@ export class AssistantProofUpkeep {
   private assertDoubtful({ otherwise }: VynAiSessionInvalidError, { vyn }: DesktopSession): void {
     if (!vyn || !this.broker.isJustGiven({ token: vyn.access_token })) return
     if (otherwise) throw otherwise
-    if (vyn.access_token === this.replacement) throw replacementRefused()
+    if (vyn.access_token === this.secondProof) throw secondProofRefused()
   }
 
   private needsExchange(session: DesktopSession): boolean {
@@ -140,7 +140,7 @@ export class AssistantProofUpkeep {
 
   /** A proof that was renewed a moment ago is rejected: renewing once more would not help. */
   private async rejectedAgain(session: DesktopSession): Promise<Error> {
-    if (session.backend !== 'vyn') return replacementRefused()
+    if (session.backend !== 'vyn') return secondProofRefused()
     if (this.broker.active === session) await this.broker.expireSession()
     return new SessionExpiredError()
   }
