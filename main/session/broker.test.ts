@@ -549,6 +549,12 @@ describe('in any order', () => {
       () => start(broker.expireSession()),
       () => start(broker.afterRefusal(new SessionExpiredError(pick([undefined, new Error()])), pick([...records]))),
       () => broker.active && start(broker.renewActiveSession(broker.active)),
+      () => {
+        const send = async () => {
+          if (random() < 0.6) throw new SessionExpiredError(pick([undefined, new Error()]))
+        }
+        if (broker.active) start(broker.renewing(pick([...records]) ?? broker.active, send))
+      },
       () => broker.active && start(proofs.refreshVynAiSession(broker.active)),
       () => start(proofs.freshenDeveloperModeProof(true)),
       () => refusals.vyn(),
