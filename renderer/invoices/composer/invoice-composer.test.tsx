@@ -223,9 +223,9 @@ it.each([
 })
 
 it('has the tax template, the location and the customer back after a wrong click on the company', async () => {
-  server.options = ({ company }) =>
+  server.options = ({ company, customer_query }) =>
     company === 'North Wind'
-      ? options()
+      ? options({ customers: customers.filter(({ name }) => !customer_query || name === customer_query) })
       : options({
           company,
           warehouses: [],
@@ -245,6 +245,7 @@ it('has the tax template, the location and the customer back after a wrong click
   await choose('Company', 'South Wind')
   await screen.findByText(/^South Wind doesn’t have this customer/)
   expect([...chosen(), control('Select customer').value]).toEqual(['South 5%', 'No location selected', ''])
+  type('Select customer', 'hotel')
   await choose('Company', 'North Wind')
   await screen.findByDisplayValue('Delmar Hotels')
   expect(chosen()).toEqual(['Export', 'Main store'])
