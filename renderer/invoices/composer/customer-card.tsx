@@ -47,7 +47,7 @@ export const CustomerCard = ({
         label="Select customer"
         placeholder="Search customers by name, email or phone"
         text={customer ? nameOf(customer) : search}
-        limits={customer ? undefined : soughtInInvoices}
+        limits={soughtInInvoices}
         disabled={fixed}
         autoFocus={!fixed}
         end={customer && !fixed && <PlainIconButton label="Change customer" icon={X} onClick={changeCustomer} />}

@@ -757,6 +757,14 @@ it('takes a customer at once while the choices are read again', async () => {
   expect(control('Select customer').value).toBe('Delmar Hotels')
 })
 
+it('searches customers for no more than may be sent, also over a chosen one', async () => {
+  start()
+  await pick('Select customer', /Delmar/)
+  type('Select customer', 'x'.repeat(101))
+  await screen.findByText('No more than 100 characters fit here.')
+  await waitFor(() => expect(asked('sales_invoice_options').at(-1)).toMatchObject({ customer_query: 'x'.repeat(100) }))
+})
+
 it('leads the keys into the products that "Show products" opens', async () => {
   server.options = () => options()
   start()

@@ -93,7 +93,7 @@ export const SalesInvoiceComposer = ({
   const [customerSearch, setCustomerSearch] = useState('')
   const [productSearch, setProductSearch] = useState('')
   // What the server finds for the beginning of an id is compared with the whole.
-  const customerQuery = beginning(form.awaitedCustomer, soughtInInvoices.maximum) || customerSearch.trim()
+  const customerQuery = beginning(form.awaitedCustomer || customerSearch.trim(), soughtInInvoices.maximum)
   const itemQuery = productSearch.trim()
   const request: OptionsRequest = {
     company: form.company,
