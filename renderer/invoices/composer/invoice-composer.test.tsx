@@ -290,6 +290,7 @@ it.each<[string, () => Answer | Promise<Answer>, string]>([
   await screen.findByText('Searching…')
   // As nearly all drafts, until the record tells otherwise.
   expect(estimate()).toContain('Estimated totalAED 800.00')
+  expect(screen.getByRole<HTMLButtonElement>('combobox', { name: 'Oak desk unit' }).disabled).toBe(true)
   tell()
   await pick('Add a product', /^Oak lamp.*—$/)
   expect(estimate()).toContain('Estimated total—')

@@ -215,10 +215,11 @@ export const SalesInvoiceComposer = ({
   const currency =
     own.isUnknown && !own.isAwaited ? '' : resolveCurrency(own.currency, options?.currency, session?.currency)
   // A draft's company stays: its currency is known while another location's options are read.
-  const isForeign =
-    own.isUnknown || resolveCurrency(own.currency, held?.currency) !== resolveCurrency(held?.currency, own.currency)
+  const isForeign = own.isAwaited
+    ? undefined
+    : own.isUnknown || resolveCurrency(own.currency, held?.currency) !== resolveCurrency(held?.currency, own.currency)
   // None is offered at a price that may be in another currency.
-  const products = (!own.isAwaited && isAnswerTo(offered, form) && offered.items) || []
+  const products = (isForeign !== undefined && isAnswerTo(offered, form) && offered.items) || []
   const saveLabel = isNew ? 'Save to drafts' : 'Save changes'
   return (
     <>

@@ -93,8 +93,8 @@ export const LinesCard = ({
   lines: readonly InvoiceDraftLine[]
   products: readonly ProductOption[]
   currency: string
-  /** The products' prices are in another currency, or may be. */
-  isForeign: boolean
+  /** The products' prices are in another currency, or may be. Undefined until that is known. */
+  isForeign: boolean | undefined
   hasDiscounts: boolean
   search: string
   /** The products still belong to an earlier search. */
@@ -204,7 +204,7 @@ const Line = memo(
     line: InvoiceDraftLine
     position: number
     currency: string
-    isForeign: boolean
+    isForeign: boolean | undefined
     hasDiscounts: boolean
     onChange: ChangeLines
   }) => {
@@ -234,7 +234,8 @@ const Line = memo(
             quietLabel
             value={uom}
             choices={(units.includes(uom) ? units : [uom, ...units]).map(unit => ({ value: unit, label: unit }))}
-            onChange={unit => onChange(lines => changeUnit(lines, key, unit, isForeign))}
+            disabled={isForeign === undefined}
+            onChange={unit => onChange(lines => changeUnit(lines, key, unit, isForeign === true))}
           />
         </span>
         <span role="cell" className={styles.price}>
