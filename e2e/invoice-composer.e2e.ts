@@ -198,3 +198,24 @@ it('saves for somebody who goes on at once, and tells on the next page what was 
   await shows(page, `The new invoice for ${customer.displayName} was not saved.`)
   expect(page.url()).toMatch(/#\/expenses$/)
 })
+
+it('adds what is scanned faster than a slow network answers, and names what is unknown', async () => {
+  const { book, switches } = services
+  const { page } = await launchSignedIn(services, { workspace: 'acme' })
+  const [company] = book.companies
+  const [one, other] = book.products.filter(
+    ({ companyId, forSale, archived, type }) => companyId === company?.id && forSale && !archived && type === 'single',
+  )
+  if (!one || !other) throw new Error('The books are empty')
+  await go(page, '/sales/new')
+  await control(page, 'Add a product').click()
+  switches.fault({ path: 'orvanta.desktop_api.sales_invoice_options', delay: 700, times: 0 })
+  for (const code of [one.key, '99-99', other.key, one.key]) await page.keyboard.type(`${code}\n`)
+  await shows(page, 'Not found: 99-99')
+  const quantity = (name: string) =>
+    control(page, `${name} quantity`)
+      .map(found => (found as HTMLInputElement).value)
+      .wait()
+  await until('both of the one', async () => (await quantity(one.name)) === '2')
+  expect(await quantity(other.name)).toBe('1')
+})

@@ -1,16 +1,20 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { useState } from 'react'
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import { SearchChoices } from './search-choices.tsx'
 
 afterEach(cleanup)
 
+beforeEach(() => {
+  picked = []
+  Element.prototype.scrollIntoView = () => undefined
+})
 let answer: (items: string[]) => void
 let picked: string[]
 
 /** Empties itself when something is picked, as the search for products does. */
-const Products = ({ onAwait }: { onAwait?: () => void }) => {
+const Products = () => {
   const [text, setText] = useState('')
   const [open, setOpen] = useState(false)
   const [found, setFound] = useState<{ text: string; items: string[] }>({ text: '', items: ['Lamp', 'Mug'] })
@@ -26,7 +30,6 @@ const Products = ({ onAwait }: { onAwait?: () => void }) => {
       row={item => ({ title: item })}
       emptyText="None"
       waiting={found.text !== text}
-      onAwait={onAwait}
       onText={next => {
         setText(next)
         setOpen(true)
@@ -50,7 +53,6 @@ it.each<[string, string[], string[], string[]]>([
   ['nothing for another text', ['Enter', 'Mug t'], ['Mug tree'], []],
   ['nothing once the field was left', ['Enter', 'leave'], ['Mug'], []],
 ])('takes %s when the search has answered', (_name, steps, items, taken) => {
-  picked = []
   render(<Products />)
   const field = screen.getByRole('combobox')
   for (const step of ['Mug', ...steps]) {
@@ -69,8 +71,7 @@ it.each<[string, string[], string[], string[]]>([
 })
 
 it('takes once what is clicked while Enter waits, also where there is nothing else', () => {
-  picked = []
-  render(<Products onAwait={() => {}} />)
+  render(<Products />)
   act(() => answer(['Lamp']))
   const field = screen.getByRole('combobox')
   fireEvent.change(field, { target: { value: 'La' } })
@@ -83,7 +84,6 @@ it.each([
   ['the first', 'Lamp'],
   ['the one that was marked', 'Mug'],
 ])('takes %s by Enter, although another has come in before it', (_name, marked) => {
-  picked = []
   render(<Products />)
   const field = screen.getByRole('combobox')
   fireEvent.focus(field)

@@ -6,7 +6,6 @@ import {
   type Ref,
   useEffect,
   useId,
-  useLayoutEffect,
   useRef,
   useState,
 } from 'react'
@@ -44,13 +43,12 @@ export const SearchChoices = <Item,>({
   autoFocus = false,
   end,
   open,
-  items: found,
+  items,
   keyOf,
   row,
   emptyText,
   waiting = false,
-  stale = false,
-  onAwait,
+  onEnter,
   onText,
   onOpen,
   onClose,
@@ -71,15 +69,13 @@ export const SearchChoices = <Item,>({
   keyOf: (item: Item) => string
   row: (item: Item) => SearchChoice
   emptyText: string
-  /** The items still belong to an earlier text. Enter picks none of them, but the only one that is found for this text. */
+  /** The items still belong to an earlier text. Enter picks none of them. */
   waiting?: boolean
-  /** The items are being read again and may have changed. What is picked of them is taken as it is then. */
-  stale?: boolean
   /**
-   * Takes one after another, as a barcode scanner types them: also when it was left meanwhile. Is told whether any is still
-   * to be taken.
+   * Takes a text of which Enter picks nothing, as a barcode scanner types it. Without it, the only match is picked as soon
+   * as it is there.
    */
-  onAwait?: (isAwaited: boolean) => void
+  onEnter?: (text: string) => void
   onText: (text: string) => void
   /** The field was entered, or asked for its list. */
   onOpen: () => void
@@ -89,23 +85,8 @@ export const SearchChoices = <Item,>({
 }) => {
   const list = useId()
   const isBeginning = useRef(autoFocus)
-  /** To be taken once the items were read: one that was picked, or '' for the only match, as a barcode scanner means it. */
-  const [awaited, setAwaited] = useState<string>()
-  /** What was typed since then, with its Enters. */
-  const [behind, setBehind] = useState('')
-  /** What was to be taken before, and wasn't the only match. */
-  const [missed, setMissed] = useState('')
-  const [isComposing, setComposing] = useState(false)
-  const shown = (missed + text + behind).replaceAll('\n', ' ')
-  const search = (next: string) => onText(next.slice(0, limits?.maximum))
-  /** Nothing is taken by itself any more. */
-  const edit = (next: string) => {
-    setAwaited(undefined)
-    setBehind('')
-    setMissed('')
-    search(next)
-  }
-  const items = awaited ? [] : found
+  /** Enter was pressed before the items for the text were there. */
+  const [isAwaited, setAwaited] = useState(false)
   const [marked, setMarked] = useState<string>()
   const markedNow = items.findIndex(item => keyOf(item) === marked)
   const active = open ? Math.max(markedNow, Math.min(0, items.length - 1)) : -1
@@ -125,13 +106,11 @@ export const SearchChoices = <Item,>({
     } else if (event.key === 'Escape' && open) {
       event.preventDefault()
       event.stopPropagation()
-      edit(shown)
       onClose()
     } else if (event.key === 'Enter') {
       event.preventDefault()
-      if (onAwait && awaited !== undefined) setBehind(now => now.replace(/(?<=[^\n])$/, '\n'))
-      else if (waiting) setAwaited(open && text.trim() !== '' ? '' : undefined)
-      else if (activeItem !== undefined) pick(activeItem)
+      if (activeItem !== undefined && !waiting) pick(activeItem)
+      else if (open && text.trim() !== '') onEnter ? onEnter(text.trim()) : setAwaited(true)
     }
   }
   const moveTo = (next: number) => {
@@ -139,30 +118,16 @@ export const SearchChoices = <Item,>({
     document.getElementById(`${list}-${next}`)?.scrollIntoView({ block: 'nearest' })
   }
   const pick = (item: Item) => {
-    if (stale) return setAwaited(keyOf(item))
     setMarked(undefined)
     onPick(item)
   }
 
-  const isRead = !waiting && !stale
-  // Before the next key is heard.
-  useLayoutEffect(() => {
-    if (!isRead || awaited === undefined || isComposing) return
-    const [item, ...others] = found.filter(one => (awaited === '' ? text.trim() !== '' : keyOf(one) === awaited))
-    const isTaken = (open || onAwait !== undefined) && item !== undefined && others.length === 0
-    if (isTaken) pick(item)
-    const [next = '', ...later] = behind.split('\n')
-    const isLast = later.length === 0
-    const left = isTaken ? missed : missed + text + (isLast ? '' : ' ')
-    if (missed + behind !== '') {
-      search(isLast ? left + next : next)
-      if (!open) onClose()
-    }
-    setAwaited(isLast ? undefined : '')
-    setBehind(later.join('\n'))
-    setMissed(isLast ? '' : left)
+  useEffect(() => {
+    if (!isAwaited || (open && waiting)) return
+    setAwaited(false)
+    const [item, ...others] = items
+    if (open && item !== undefined && others.length === 0) pick(item)
   })
-  useEffect(() => onAwait?.(awaited !== undefined), [awaited, onAwait])
 
   const anchor = `--anchor${list.replace(/\W/g, '')}`
   const place = { positionAnchor: anchor } as CSSProperties
@@ -182,8 +147,8 @@ export const SearchChoices = <Item,>({
         icon={Search}
         unit={end}
         placeholder={placeholder}
-        value={shown}
-        limits={awaited === undefined ? limits : undefined}
+        value={text}
+        limits={limits}
         disabled={disabled}
         role="combobox"
         aria-expanded={open}
@@ -198,20 +163,15 @@ export const SearchChoices = <Item,>({
         }}
         onClick={onOpen}
         onKeyDown={press}
-        // Another text would end the composing of a word, and have it twice.
-        onCompositionStart={() => setComposing(true)}
-        onCompositionEnd={() => setComposing(false)}
-        onChange={({ target: { value } }) => {
+        onChange={event => {
+          setAwaited(false)
           setMarked(undefined)
-          const before = missed + text
-          if (!onAwait || awaited === undefined || !value.startsWith(before)) return edit(value)
-          // Its Enters are shown as blanks.
-          setBehind(value.slice(before.length).replace(/ /g, (blank, at) => (behind[at] === '\n' ? '\n' : blank)))
+          onText(event.target.value)
         }}
       />
       {open && items.length === 0 && (
         <p ref={float} role="status" className={classes(styles.layer, styles.empty)} style={place}>
-          {waiting || awaited ? (
+          {waiting ? (
             <>
               <Spinner /> Searching…
             </>
@@ -226,7 +186,7 @@ export const SearchChoices = <Item,>({
           id={list}
           role="listbox"
           aria-label={label}
-          aria-busy={!isRead || undefined}
+          aria-busy={waiting || undefined}
           tabIndex={-1}
           className={styles.layer}
           style={place}

@@ -62,6 +62,7 @@ const draft = (changes: Answer = {}) => ({
 })
 
 beforeEach(() => {
+  Element.prototype.scrollIntoView = () => undefined
   useAppStore.setState(useAppStore.getInitialState(), true)
   main = scriptBridge()
   client = new QueryClient({ defaultOptions: { queries: { retry: false, staleTime: 30_000 } } })
@@ -524,6 +525,7 @@ it('is for the new day when it was left open overnight, unless somebody had begu
   comeBack(1)
   expect(dates()).toEqual(['2027-01-01', '2027-01-01'])
   await pick('Add a product', /Oak desk/)
+  await screen.findByLabelText('Oak desk quantity')
   comeBack(2)
   expect(dates()).toEqual(['2027-01-01', '2027-01-01'])
   await press('Clear invoice')
@@ -688,40 +690,49 @@ it('adds by Enter only what was found for the text in the field', async () => {
   expect(await screen.findByLabelText('Lamp quantity')).toBeDefined()
 })
 
-it.each<[string, string, () => Answer, string]>([
-  ['scans a product', 'scan', () => options({ items: [dearer] }), '500'],
-  ['picks one of an open list', 'pick', () => options({ items: [dearer] }), '500'],
-  // Nothing can be saved until they were read.
-  ['scans a product when the prices can’t be read', 'scan', missing, '489.5'],
-])('takes the new price for who %s while it is read again', async (_, how, prices, taken) => {
+const outdate = () => act(() => client.invalidateQueries({ queryKey: ['sales-invoice-options'], refetchType: 'none' }))
+it.each<[string, () => unknown]>([
+  ['after a minute without a live connection', () => vi.setSystemTime(Date.now() + 61_000)],
+  ['after a live event, before the list is read again', outdate],
+  ['while a search is on its way', () => type('Add a product', 'oak')],
+])('adds what is clicked in the list at its new price %s', async (_, pass) => {
   start()
-  const field = await screen.findByRole('combobox', { name: 'Add a product' })
-  const search = (text: string) => fireEvent.change(field, { target: { value: text } })
-  search('oak')
-  await waitFor(() => expect(asked('sales_invoice_options').at(-1)).toHaveProperty('item_query'))
-  await waitFor(() => expect(screen.getByRole('listbox').ariaBusy).toBeNull())
-  if (how === 'scan') search('')
-
+  fireEvent.focus(await screen.findByRole('combobox', { name: 'Add a product' }))
+  await screen.findByRole('option')
   let answer = () => {}
-  const late = new Promise<void>(resolve => (answer = resolve)).then(prices)
+  const late = new Promise<void>(resolve => (answer = resolve)).then(() => options({ items: [dearer] }))
   server.options = () => late as unknown as Answer
-  act(() => void client.invalidateQueries({ queryKey: ['sales-invoice-options'] }))
-  await waitFor(() => expect(screen.getByRole('listbox').ariaBusy).toBe('true'))
-  if (how === 'scan') {
-    search('oak')
-    fireEvent.keyDown(field, { key: 'Enter' })
-  } else {
-    fireEvent.click(screen.getByRole('option'))
-    await screen.findByText('Searching…')
-  }
+  await pass()
+  type('Invoice notes', 'Thanks')
+  fireEvent.click(screen.getByRole('option'))
   expect(screen.getByText('No products added yet')).toBeDefined()
   await act(async () => answer())
-  await waitFor(() => expect(control('Oak desk price').value).toBe(taken))
+  await waitFor(() => expect(control('Oak desk price').value).toBe('500'))
 })
 
-it('loses nothing that is scanned while an earlier code waits, also for who goes on to save', async () => {
+it.each([
+  ['at its new price', false, '500'],
+  ['unless it was given up', true, undefined],
+])('adds what is picked while prices can’t be read once they can be, %s', async (_, isGivenUp, price) => {
+  start()
+  await button('Save to drafts')
+  server.options = missing
+  void client.invalidateQueries({ queryKey: ['sales-invoice-options'] })
+  const failed = 'Invoice options could not be refreshed. Your draft has been kept.'
+  await screen.findByText(failed)
+  await pick('Add a product', /Oak desk/)
+  await screen.findByText('Not looked up yet: DESK')
+  if (isGivenUp) await press('Dismiss')
+  server.options = () => options({ items: [dearer] })
+  await press('Try again')
+  await waitFor(() => expect(screen.queryByText(failed)).toBeNull())
+  expect(screen.queryByLabelText<HTMLInputElement>('Oak desk price')?.value).toBe(price)
+})
+
+it('adds each scanned code for itself, and names those that are unknown, also for who goes on to save', async () => {
   const lamp = { ...desk, itemCode: 'LAMP', itemName: 'Lamp' }
-  const found = ({ item_query }: Params) => options({ items: { 11: [desk], 22: [lamp] }[item_query ?? ''] ?? [] })
+  const codes: Record<string, unknown> = { 11: desk, 22: lamp, DESK: desk, LAMP: lamp }
+  const found = ({ item_query = '' }: Params) => options({ items: [codes[item_query] ?? []].flat() })
   let answer = () => {}
   const late = new Promise<void>(resolve => (answer = resolve))
   server.options = found
@@ -735,16 +746,41 @@ it('loses nothing that is scanned while an earlier code waits, also for who goes
   await maySave('Save to drafts')
 
   server.options = params => late.then(() => found(params)) as unknown as Answer
-  act(() => void client.invalidateQueries({ queryKey: ['sales-invoice-options'] }))
-  // One is unknown, and one is put right.
-  await user.keyboard('22{Enter}99{Enter}11{Enter}1x{Backspace}1{Enter}')
+  await outdate()
+  // One is put right.
+  await user.keyboard('22{Enter}99{Enter}11{Enter}{Enter}1x{Backspace}1{Enter}98{Enter}')
   await mayNotSave('Save to drafts')
   expect(screen.getByText('Searching for a product…')).toBeDefined()
   await user.tab()
   await act(async () => answer())
-  await waitFor(() => expect(control('Oak desk quantity').value).toBe('3'))
-  expect([control('Lamp quantity').value, control('Add a product').value]).toEqual(['2', '99 '])
+  await screen.findByText('Not found: 99, 98')
+  expect([control('Oak desk quantity').value, control('Lamp quantity').value]).toEqual(['3', '2'])
   await maySave('Save to drafts')
+
+  await user.click(field)
+  await user.keyboard('22{Enter}')
+  await waitFor(() => expect(control('Lamp quantity').value).toBe('3'))
+  expect(screen.getByText('Not found: 99, 98')).toBeDefined()
+  await press('Dismiss')
+  expect(screen.queryByText(/^Not found/)).toBeNull()
+})
+
+it('offers the products of a word that was entered before they were there', async () => {
+  const lamps = ['Lamp', 'Lamp shade'].map(itemName => ({ ...desk, itemCode: itemName.toUpperCase(), itemName }))
+  let answer = () => {}
+  const late = new Promise<void>(resolve => (answer = resolve)).then(() => options({ items: lamps }))
+  server.options = ({ item_query }) => (item_query ? (late as unknown as Answer) : options())
+  start()
+  const user = userEvent.setup()
+  await user.click(await screen.findByRole('combobox', { name: 'Add a product' }))
+  await user.keyboard('lamp{Enter}')
+  expect(control('Add a product').value).toBe('')
+  await act(async () => answer())
+  await screen.findByRole('option', { name: /^Lamp shade/ })
+  expect(control('Add a product').value).toBe('lamp')
+  await user.keyboard('{ArrowDown}{Enter}')
+  await screen.findByLabelText('Lamp shade quantity')
+  expect([control('Add a product').value, screen.queryByText(/found:/)]).toEqual(['', null])
 })
 
 it('takes a customer at once while the choices are read again', async () => {

@@ -59,6 +59,7 @@ import {
 } from './invoice-form.ts'
 import { type ChangeLines, LinesCard } from './lines-card.tsx'
 import { SettingsCard, TotalsCard } from './side-cards.tsx'
+import { useSoughtProducts } from './sought-products.ts'
 
 const LOST_LOCATION = 'This location is no longer available. Choose a permitted location before saving.'
 
@@ -107,16 +108,11 @@ export const SalesInvoiceComposer = ({
   const answer = isAnswerTo(asked.data, form) ? asked.data : undefined
   if (answer && answer !== held) setHeld(answer)
   const isAnswered = answer !== undefined && !asked.isPlaceholderData
-  // Products that the cache has kept of an earlier search aren't offered until they were read again: prices may differ.
-  const isReadAgain = asked.isStale && asked.isFetching
-  const [offered, setOffered] = useState<SalesInvoiceOptions>()
-  const isCurrent = isAnswered && (!isReadAgain || answer === offered)
-  if (isCurrent && answer !== offered) setOffered(answer)
-  const [awaitsProduct, setAwaitsProduct] = useState(false)
-  const isAwaited = awaitsProduct && !asked.isError
+  const sought = useSoughtProducts(form, !own.isAwaited)
+  const failure = asked.error ?? sought.error
   const options = answer ?? (isAnswerTo(held, form) ? held : undefined)
   if (answer && (isNew || loaded)) {
-    const next = withOptions(form, answer, backend, isCurrent && request.customerQuery === customerQuery)
+    const next = withOptions(form, answer, backend, !asked.isStale && request.customerQuery === customerQuery)
     if (next !== form) setForm(next)
   }
 
@@ -128,11 +124,12 @@ export const SalesInvoiceComposer = ({
     loaded.modified !== '' &&
     stored.draft.actions?.canEdit === true
   const locationLost = isLocationLost(form, session, options)
-  const mayWrite = !asked.isError && (isNew ? options?.canCreate === true : mayEdit)
+  const mayWrite = !failure && (isNew ? options?.canCreate === true : mayEdit)
   const blocked = blockedReason(form)
 
   const readFreshOptions = useFreshOptions()
   const client = useQueryClient()
+  const readOptions = () => void client.refetchQueries({ queryKey: ['sales-invoice-options'], type: 'active' })
   const customer = form.customer?.customer_name || form.customer?.name
   const saving = useSaving(
     isNew ? `The new invoice for ${customer}` : `Invoice ${number}`,
@@ -158,7 +155,7 @@ export const SalesInvoiceComposer = ({
     return (await createInvoice(sentInvoice(form, false))).id
   }
   const isReady = options !== undefined && !locationLost && form.awaitedCustomer === '' && blocked === ''
-  const canSave = mayWrite && isReady && !isAwaited && !saving.running
+  const canSave = mayWrite && isReady && !sought.isAwaited && !saving.running
   const save = () => {
     if (!canSave) return
     saving.save(async mayGoOn => {
@@ -175,7 +172,8 @@ export const SalesInvoiceComposer = ({
   }
   useUnsaved(isWritten)
   useScopeInView(filters => {
-    if (isNew && form.inView && !awaitsProduct && !isWritten()) setForm(now => withScopeInView(now, session, filters))
+    if (isNew && form.inView && !sought.isAwaited && !isWritten())
+      setForm(now => withScopeInView(now, session, filters))
   })
   const isClosed = stored.error
     ? failureKind(stored.error) !== 'unavailable'
@@ -219,7 +217,7 @@ export const SalesInvoiceComposer = ({
     ? undefined
     : own.isUnknown || resolveCurrency(own.currency, held?.currency) !== resolveCurrency(held?.currency, own.currency)
   // None is offered at a price that may be in another currency.
-  const products = (isForeign !== undefined && isAnswerTo(offered, form) && offered.items) || []
+  const products = (isForeign !== undefined && options?.items) || []
   const saveLabel = isNew ? 'Save to drafts' : 'Save changes'
   return (
     <>
@@ -227,13 +225,14 @@ export const SalesInvoiceComposer = ({
         caption="Sales invoice"
         title={isNew ? 'New invoice' : `Edit ${number}`}
         backLabel="Back to sales"
-        blocked={saving.running || !mayWrite ? '' : blocked || (isAwaited ? 'Searching for a product…' : '')}
+        blocked={saving.running || !mayWrite ? '' : blocked || (sought.isAwaited ? 'Searching for a product…' : '')}
         onBack={() => navigate(isNew ? '/sales' : `/sales/${pathSegment(invoiceId)}`)}
       >
         {isNew && (
           <Button
-            disabled={saving.running || isAwaited}
+            disabled={saving.running}
             onClick={() => {
+              sought.clear()
               setForm(now => withToday(cleared(now, options)))
               setCustomerSearch('')
               saving.forget()
@@ -274,8 +273,8 @@ export const SalesInvoiceComposer = ({
             The latest draft could not be refreshed. Your unsaved changes have been kept.
           </Notice>
         )}
-        {held && asked.error && (
-          <Notice tone="danger" action={<RetryButton retry={() => void asked.refetch()} />}>
+        {held && failure && (
+          <Notice tone="danger" action={<RetryButton retry={readOptions} />}>
             Invoice options could not be refreshed. Your draft has been kept.
           </Notice>
         )}
@@ -316,13 +315,13 @@ export const SalesInvoiceComposer = ({
           isForeign={isForeign}
           hasDiscounts={!isPlain}
           search={productSearch}
-          waiting={!isCurrent || request.itemQuery !== itemQuery || own.isAwaited}
-          stale={isCurrent && isReadAgain}
-          onAwait={asked.isError ? undefined : setAwaitsProduct}
+          waiting={!isAnswered || request.itemQuery !== itemQuery || own.isAwaited}
+          stale={asked.isStale}
+          sought={sought}
           onSearch={setProductSearch}
           onAdd={product => {
-            setForm(now => ({ ...now, lines: addItem(now.lines, product, now.location) }))
-            setProductSearch('')
+            const priced = isForeign ? withoutPrices(product) : product
+            setForm(now => ({ ...now, lines: addItem(now.lines, priced, now.location) }))
           }}
           onChange={changeLines}
         />

@@ -1,13 +1,15 @@
 import { ChevronDown, Package, Trash2 } from 'lucide-react'
-import { type CSSProperties, memo, useRef, useState } from 'react'
+import { type CSSProperties, memo, useLayoutEffect, useRef, useState } from 'react'
 import { soughtInInvoices } from '../../../shared/requests/invoices.ts'
 import {
   ComposerRow,
   ComposerTable,
   classes,
+  comeIntoView,
   formatDocumentMoney,
   IconButton,
   Money,
+  Notice,
   NumberField,
   notNegative,
   PlainIconButton,
@@ -28,6 +30,7 @@ import {
   wrongPercentage,
 } from './draft-lines.ts'
 import styles from './lines-card.module.css'
+import { type SoughtProducts, soughtAs } from './sought-products.ts'
 
 export type ChangeLines = (change: (lines: readonly InvoiceDraftLine[]) => InvoiceDraftLine[]) => void
 
@@ -85,7 +88,7 @@ export const LinesCard = ({
   search,
   waiting,
   stale,
-  onAwait,
+  sought,
   onSearch,
   onAdd,
   onChange,
@@ -99,10 +102,9 @@ export const LinesCard = ({
   search: string
   /** The products still belong to an earlier search. */
   waiting: boolean
-  /** They are being read again. */
+  /** Their prices may have changed. What is picked of them is looked up. */
   stale: boolean
-  /** Is told whether one that was chosen or scanned is still to be added. Absent when the search has failed. */
-  onAwait?: (isAwaited: boolean) => void
+  sought: SoughtProducts
   onSearch: (text: string) => void
   onAdd: (product: ProductOption) => void
   onChange: ChangeLines
@@ -110,6 +112,38 @@ export const LinesCard = ({
   const [open, setOpen] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   const [told, setTold] = useState('')
+
+  const add = (product: ProductOption, text: string) => {
+    onAdd(product)
+    sought.forget(text)
+    const before = lines.find(({ itemCode }) => itemCode === product.itemCode)
+    setTold(`${product.itemName} added${before ? ` to the ${before.quantity} there` : ''}`)
+  }
+  /** The field is free for the next one. */
+  const free = () => {
+    setOpen(false)
+    onSearch('')
+  }
+  // Before the next key is heard.
+  useLayoutEffect(() => {
+    if (!sought.found) return
+    const { code, products: found } = sought.found
+    const [product, ...others] = found
+    if (product && others.length === 0) {
+      sought.settle()
+      add(product, code)
+      return
+    }
+    sought.settle(product ? 'Several found' : 'Not found')
+    const input = field.current
+    if (!product || open || search !== '' || !input || document.activeElement !== input) return
+    // Whoever typed a word chooses from the list. The next code takes its place.
+    input.value = code
+    input.select()
+    onSearch(code)
+    setOpen(true)
+  })
+
   return (
     <ComposerTable
       title="Products & services"
@@ -132,7 +166,7 @@ export const LinesCard = ({
           <SearchChoices
             ref={field}
             label="Add a product"
-            placeholder="Search products by name or SKU"
+            placeholder={sought.isAwaited ? 'Searching for a product…' : 'Search products by name or SKU'}
             text={search}
             limits={soughtInInvoices}
             end={
@@ -157,8 +191,10 @@ export const LinesCard = ({
             })}
             emptyText="No matching products found."
             waiting={waiting}
-            stale={stale}
-            onAwait={onAwait}
+            onEnter={code => {
+              free()
+              sought.lookUp(code)
+            }}
             onText={text => {
               setOpen(true)
               onSearch(text)
@@ -166,12 +202,18 @@ export const LinesCard = ({
             onOpen={() => setOpen(true)}
             onClose={() => setOpen(false)}
             onPick={product => {
-              setOpen(false)
-              onAdd(product)
-              const before = lines.find(({ itemCode }) => itemCode === product.itemCode)
-              setTold(`${product.itemName} added${before ? ` to the ${before.quantity} there` : ''}`)
+              free()
+              if (stale) sought.lookUp(soughtAs(product))
+              else add(product, search)
             }}
           />
+          {sought.note && (
+            <div key={sought.note} ref={comeIntoView} className={styles.note}>
+              <Notice tone="warning" onDismiss={sought.dismiss}>
+                {sought.note}
+              </Notice>
+            </div>
+          )}
           <Told>{told}</Told>
         </>
       }
