@@ -81,6 +81,17 @@ it('takes once what is clicked while Enter waits, also where there is nothing el
 })
 
 it.each([
+  ['nothing', [], []],
+  ['what the arrow keys have marked', ['ArrowDown'], ['Mug']],
+])('takes %s by Enter while the items still are those of another text', (_name, keys, taken) => {
+  render(<Products />)
+  const field = screen.getByRole('combobox')
+  fireEvent.change(field, { target: { value: 'Kettle' } })
+  for (const key of [...keys, 'Enter']) fireEvent.keyDown(field, { key })
+  expect(picked).toEqual(taken)
+})
+
+it.each([
   ['the first', 'Lamp'],
   ['the one that was marked', 'Mug'],
 ])('takes %s by Enter, although another has come in before it', (_name, marked) => {

@@ -69,7 +69,7 @@ export const SearchChoices = <Item,>({
   keyOf: (item: Item) => string
   row: (item: Item) => SearchChoice
   emptyText: string
-  /** The items still belong to an earlier text. Enter picks none of them. */
+  /** The items still belong to an earlier text. Enter picks none of them but what the arrow keys have marked. */
   waiting?: boolean
   /**
    * Takes a text of which Enter picks nothing, as a barcode scanner types it. Without it, the only match is picked as soon
@@ -87,6 +87,7 @@ export const SearchChoices = <Item,>({
   const isBeginning = useRef(autoFocus)
   /** Enter was pressed before the items for the text were there. */
   const [isAwaited, setAwaited] = useState(false)
+  /** None right after typing: only the arrow keys then mark one of the items for the text before. */
   const [marked, setMarked] = useState<string>()
   const markedNow = items.findIndex(item => keyOf(item) === marked)
   const active = open ? Math.max(markedNow, Math.min(0, items.length - 1)) : -1
@@ -109,7 +110,7 @@ export const SearchChoices = <Item,>({
       onClose()
     } else if (event.key === 'Enter') {
       event.preventDefault()
-      if (activeItem !== undefined && !waiting) pick(activeItem)
+      if (activeItem !== undefined && (!waiting || markedNow >= 0)) pick(activeItem)
       else if (open && text.trim() !== '') onEnter ? onEnter(text.trim()) : setAwaited(true)
     }
   }
@@ -205,7 +206,7 @@ export const SearchChoices = <Item,>({
                 aria-selected={index === active}
                 tabIndex={-1}
                 className={classes(styles.row, index === active && styles.active)}
-                onMouseMove={() => index === active || setMarked(keyOf(item))}
+                onMouseMove={() => marked === undefined || index === active || setMarked(keyOf(item))}
                 onClick={() => pick(item)}
               >
                 {mark && <span className={styles.mark}>{mark}</span>}
