@@ -57,6 +57,8 @@ const createRefresh = (client: QueryClient, isConnected: () => boolean) => {
       const begun = Date.now()
       await readAnew(client, { queryKey })
       const took = Date.now() - begun
+      // Its end made it fresh, but it may have missed the change.
+      if (reading.get(name)) await client.invalidateQueries({ queryKey, refetchType: 'none' })
       await pause(Math.min(LONGEST_SPACING_MS, Math.max(READ_SPACING_MS - took, took * SPACING_PER_READING)))
     } while (reading.get(name) && isConnected())
     reading.delete(name)

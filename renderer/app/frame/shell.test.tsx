@@ -132,6 +132,8 @@ it('lets a reading end when more changes meanwhile, and reads once more after it
   for (const id of ['1', '2', '3']) await main.tell('event', event(id))
   expect(sales).toHaveBeenCalledTimes(2)
   await act(async () => answer(''))
+  // It may have missed a change, and nobody takes it for fresh meanwhile.
+  expect([sales.mock.calls.length, queryClient.getQueryState(['module', 'sales', 1])?.isInvalidated]).toEqual([2, true])
   await waitFor(() => expect(sales).toHaveBeenCalledTimes(3))
 })
 
