@@ -765,6 +765,18 @@ it('adds each scanned code for itself, and names those that are unknown, also fo
   expect(screen.queryByText(/^Not found/)).toBeNull()
 })
 
+it('adds the product that has the scanned code, not the first one that begins with it', async () => {
+  const [longer, lamp] = ['11-2', '11'].map(itemCode => ({ ...desk, itemCode, itemName: `Lamp ${itemCode}` }))
+  server.options = ({ item_query }) => options({ items: item_query ? [longer, lamp] : [desk] })
+  start()
+  const user = userEvent.setup()
+  await user.click(await screen.findByRole('combobox', { name: 'Add a product' }))
+  for (const quantity of ['1', '2']) {
+    await user.keyboard('11{Enter}')
+    await waitFor(() => expect(control('Lamp 11 quantity').value).toBe(quantity))
+  }
+})
+
 it('offers the products of a word that was entered before they were there', async () => {
   const lamps = ['Lamp', 'Lamp shade'].map(itemName => ({ ...desk, itemCode: itemName.toUpperCase(), itemName }))
   let answer = () => {}

@@ -119,6 +119,7 @@ export const LinesCard = ({
     const before = lines.find(({ itemCode }) => itemCode === product.itemCode)
     setTold(`${product.itemName} added${before ? ` to the ${before.quantity} there` : ''}`)
   }
+  const isNamed = (product: ProductOption) => Number(soughtAs(product) === search.trim())
   /** The field is free for the next one. */
   const free = () => {
     setOpen(false)
@@ -182,7 +183,8 @@ export const LinesCard = ({
               />
             }
             open={open}
-            items={products}
+            // Enter takes the first one, and a scanned code may begin others.
+            items={products.toSorted((one, other) => isNamed(other) - isNamed(one))}
             keyOf={({ itemCode }) => itemCode}
             row={product => ({
               title: product.itemName,
