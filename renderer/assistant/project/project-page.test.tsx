@@ -142,6 +142,21 @@ it('keeps a text whose save fails once its project is open again, also while tha
   expect(field('Description').value).toBe('For the accountant, too')
 })
 
+it('keeps the texts of two saves that failed after the project was left', async () => {
+  const { user, field, settle, conversation, library } = await open()
+  const show = (projectPageId: number | null) => act(() => conversation.change({ projectPageId }))
+  for (const name of ['Name', 'Description']) {
+    await user.type(field(name), ', too')
+    show(null)
+    if (name === 'Name') show(5)
+  }
+  await settle('The network is gone.')
+  await settle('The network is gone.')
+  await act(() => library.refreshProjects())
+  show(5)
+  expect([field('Name').value, field('Description').value]).toEqual(['Year-end, too', 'For the accountant, too'])
+})
+
 it('follows the record but for what is being written, which never reaches another project', async () => {
   const { user, field, projects, library, conversation, updateProject, settle } = await open()
   await user.type(field('Description'), ' and us')
