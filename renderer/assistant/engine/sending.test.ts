@@ -208,6 +208,22 @@ it('gives nothing back that has arrived after all', async () => {
   expect(conversation.get()).toMatchObject({ draft: '', error: '' })
 })
 
+it('gives a message back that says the same as an older one, also where the chat could not be read before', async () => {
+  const assistant = new ScriptedAssistant()
+  assistant.addChat(1, [message(10, { body: 'Yes' })])
+  assistant.instead.set('messages', [() => new Error('Offline.')])
+  assistant.instead.set('send', [() => ({ error: 'Offline.', retry_same_token: true })])
+  const { bodies, conversation } = await openPage(assistant, 1)
+  conversation.change({ draft: 'Yes' })
+  const sending = conversation.send()
+  conversation.change({ draft: 'And expenses?' })
+  await sending
+  await conversation.openChat(1)
+  expect(bodies()).toEqual(['Yes'])
+  await conversation.send()
+  expect(conversation.get()).toMatchObject({ draft: 'Yes', error: EARLIER_NOT_SENT })
+})
+
 it.each([1, 2])('gives a failed message back to its chat, as the same one, at %s clicks', async clicks => {
   const { conversation, sent, write, refuse } = await open(1)
   refuse(true)

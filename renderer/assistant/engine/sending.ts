@@ -135,7 +135,9 @@ export class Sender {
     const permissionMode = this.parts.page.permissionMode()
     const sendKey = sendKeyOf(state)
     const signature = signatureOf(chatId, permissionMode, body, attachments, references)
-    const newest = state.messages.findLast(({ id }) => id > 0)?.id ?? 0
+    // In a chat that couldn't be read, what is read later may well be older.
+    const unread = chatId === null ? 0 : Number.POSITIVE_INFINITY
+    const newest = state.messages.findLast(({ id }) => id > 0)?.id ?? unread
     const attempt = this.parts.drafts.attempt(sendKey, signature, newest)
     const title = beginning(body || attachments[0]?.name || 'Vyn AI chat', MAX_CHAT_TITLE_LENGTH)
 
