@@ -19,6 +19,8 @@ export type HeldDraft = Draft & {
   attempt: Attempt | undefined
   /** The session ended while it was being written. */
   isUnsent?: boolean
+  /** It was to begin a chat, and the user went elsewhere before it failed: it belongs to none that was begun since. */
+  isApart?: boolean
 }
 
 /** What the composer gets from there. */
@@ -75,8 +77,8 @@ export class Drafts {
   }
 
   /** It comes back as soon as the composer of its chat is free. */
-  hold(chatId: number | null, draft: Draft, attempt?: Attempt): void {
-    this.held.keep(chatId, { ...draft, attempt })
+  hold(chatId: number | null, draft: Draft, attempt?: Attempt, isApart = false): void {
+    this.held.keep(chatId, { ...draft, attempt, isApart })
   }
 
   /** The composer is about to be emptied, and its message is to come back. */
@@ -89,7 +91,7 @@ export class Drafts {
 
   /** What waits for the composer of the one chat waits for that of the other. */
   move(from: number | null, to: number | null): void {
-    const newest = this.held.take(from)
+    const newest = this.held.take(from, ({ isApart }) => !isApart)
     if (!newest) return
     this.move(from, to)
     this.held.keep(to, newest)
@@ -108,7 +110,7 @@ export class Drafts {
     const found = this.held.take(chatId, ({ isUnsent }) => isUnsent === true) ?? this.held.take(chatId)
     if (!found) return { draft: emptyDraft, wasHeld: false, wasSent: false }
     if (hasCome(found, messages)) return this.take(chatId, sendKey, messages)
-    const { attempt, isUnsent, ...draft } = found
+    const { attempt, isUnsent, isApart: _, ...draft } = found
     this.returned = { draft: draft.draft, isUnsent }
     if (attempt) this.attempts.set(sendKey, attempt)
     return { draft, wasHeld: true, wasSent: !isUnsent }

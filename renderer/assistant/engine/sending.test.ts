@@ -149,6 +149,22 @@ it.each([[1], [undefined]])('gives a failed message back once the next one was s
   expect(conversation.get()).toMatchObject({ draft: '', error: '' })
 })
 
+it('keeps a message that was to begin another chat for the next new one', async () => {
+  const { conversation, sent, write, refuse } = await open()
+  refuse(true)
+  write('First')
+  const sending = conversation.send()
+  conversation.startNewChat()
+  write('Second')
+  await sending
+  await conversation.send()
+  expect(conversation.get()).toMatchObject({ chatId: 3, draft: '' })
+  conversation.startNewChat()
+  expect(conversation.get()).toMatchObject({ draft: 'First', error: NOT_SENT })
+  await conversation.send()
+  expect(sent()[2]).toEqual(sent()[0])
+})
+
 it('gives every failed message back, each as the same one, also after a look at another chat', async () => {
   const { assistant, conversation, sent, write, refuse } = await open(1)
   for (const [text, next] of [

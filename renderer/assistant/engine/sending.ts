@@ -272,7 +272,8 @@ export class Sender {
       this.store.set({ messages: this.store.get().messages.filter(({ id }) => id !== optimisticId) })
     }
     // It comes back at once, unless the next message is being written or another chat is open.
-    if (composed) this.parts.drafts.hold(chatId, composed, isUncertain ? attempt : undefined)
+    const isApart = chatId === null && this.store.isShown && !isInView
+    if (composed) this.parts.drafts.hold(chatId, composed, isUncertain ? attempt : undefined, isApart)
     if (isInView) this.store.set({ error })
   }
 }
