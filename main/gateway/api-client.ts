@@ -11,11 +11,11 @@ import { versionTwoPath } from './erpnext-failure.ts'
 import { ErpNextSite, type UploadFile } from './erpnext-site.ts'
 import { NotSentError, RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } from './invoice-pdfs/index.ts'
+import { OpenCreations } from './open-creations.ts'
 import { creationOf, findCreated, listedBefore } from './site-creations.ts'
 import { toldRecords } from './told-records.ts'
 import { isVynSession, VynApiAdapter } from './vyn/adapter.ts'
 import type { VynDocumentsApi } from './vyn/documents-api.ts'
-import { OpenCreations } from './vyn/open-creations.ts'
 import type { VynServices } from './vyn/transport.ts'
 
 export interface ApiClientOptions {

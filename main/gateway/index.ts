@@ -13,6 +13,7 @@ export {
   startsAsPdf,
   UNSUPPORTED_PDF_REQUEST,
 } from './invoice-pdfs/index.ts'
+export { OpenCreations } from './open-creations.ts'
 export {
   assertDashboardFiltersAccess,
   assertDashboardWorkspace,
@@ -26,4 +27,3 @@ export { assertRendererApiRequest } from './policy/request.ts'
 export { query } from './query.ts'
 export { uploadForm } from './vyn/documents/upload-form.ts'
 export { isVynDocumentId } from './vyn/documents-api.ts'
-export { OpenCreations } from './vyn/open-creations.ts'

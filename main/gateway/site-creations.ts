@@ -10,7 +10,7 @@ const MOST_ALIKE = 5
 const LOOK_TIMEOUT = 5_000
 
 /** A record that a workspace is asked to make. */
-export interface Creation {
+export interface WantedRecord {
   /** Under which the ids are kept that an answer has told of. */
   kind: string
   wanted: Fields
@@ -25,7 +25,7 @@ const page = { page: 1, page_size: 100 }
 
 const draftOf =
   (domain: string, form: GetEndpoint) =>
-  (wanted: Fields): Creation => {
+  (wanted: Fields): WantedRecord => {
     const { company, postingDate: day } = wanted
     return {
       kind: domain,
@@ -36,7 +36,7 @@ const draftOf =
     }
   }
 
-const contact = ({ kind, ...wanted }: Fields): Creation | null => {
+const contact = ({ kind, ...wanted }: Fields): WantedRecord | null => {
   const name = trimmed(wanted.displayName)
   if (trimmed(wanted.name)) return null
   return {
@@ -48,14 +48,14 @@ const contact = ({ kind, ...wanted }: Fields): Creation | null => {
   }
 }
 
-const creations: Partial<Record<PostEndpoint, (payload: Fields) => Creation | null>> = {
+const creations: Partial<Record<PostEndpoint, (payload: Fields) => WantedRecord | null>> = {
   save_business_contact: contact,
   create_sales_invoice: draftOf('sales', 'sales_invoice_draft'),
   create_expense_claim: draftOf('expenses', 'expense_claim_form'),
 }
 
 /** What the request makes; null when it makes nothing, or nothing that could be made twice unseen. */
-export const creationOf = ({ method, path, body }: ApiRequest): Creation | null => {
+export const creationOf = ({ method, path, body }: ApiRequest): WantedRecord | null => {
   const { name, payload } = fields(body)
   if (method !== 'POST' || trimmed(name)) return null
   const found = Object.entries(creations).find(([endpoint]) => path === desktopApiPath(endpoint))
@@ -70,13 +70,13 @@ type Ask = (request: ApiRequest) => Promise<unknown>
 const read = async (ask: Ask, [endpoint, params]: [GetEndpoint, Fields], timeout?: number) =>
   fields(await ask({ method: 'GET', path: desktopApiPath(endpoint), params, timeout }))
 
-const listed = async (ask: Ask, { list }: Creation, timeout?: number): Promise<Fields[]> => {
+const listed = async (ask: Ask, { list }: WantedRecord, timeout?: number): Promise<Fields[]> => {
   const { records } = await read(ask, list, timeout)
   return (Array.isArray(records) ? records : []).map(fields)
 }
 
 /** The ids of what is there before the record is made, however alike it is. */
-export const listedBefore = async (ask: Ask, creation: Creation): Promise<ReadonlySet<unknown>> => {
+export const listedBefore = async (ask: Ask, creation: WantedRecord): Promise<ReadonlySet<unknown>> => {
   try {
     return new Set((await listed(ask, creation, LOOK_TIMEOUT)).map(({ id }) => id))
   } catch {
@@ -88,7 +88,7 @@ export const listedBefore = async (ask: Ask, creation: Creation): Promise<Readon
 /** The record, if the workspace has made it. It is none of those that are `known` already. */
 export const findCreated = async (
   ask: Ask,
-  creation: Creation,
+  creation: WantedRecord,
   known: ReadonlySet<unknown>,
 ): Promise<{ id: string } | null> => {
   const { wanted, isAlike, form } = creation

@@ -31,7 +31,7 @@ interface AssistantCall {
   maximumBytes?: number
 }
 
-interface Creation<T> {
+interface NewRecord<T> {
   /** All that tells this record from others: the same input asks for the same record. */
   input: unknown
   /** Makes the request. For one key it is the same each time, to the last byte. */
@@ -99,12 +99,12 @@ export class AssistantTransport {
    * Makes a record and reads what the service says of it. Until that has been understood, the same `input` of the same
    * account goes out under the same key: a user who repeats it gets one record.
    */
-  create<T>(session: DesktopSession, path: string, creation: Creation<T>): Promise<T> {
+  create<T>(session: DesktopSession, path: string, creation: NewRecord<T>): Promise<T> {
     const { name = `request failed: POST ${path}` } = creation
     return this.reporting(name, () => this.askFor(session, path, creation))
   }
 
-  private async askFor<T>(session: DesktopSession, path: string, creation: Creation<T>): Promise<T> {
+  private async askFor<T>(session: DesktopSession, path: string, creation: NewRecord<T>): Promise<T> {
     const { input, write, read, addressOf, givenKey } = creation
     // Only the digest is kept: there may be passwords in it.
     const digest = sha256(JSON.stringify([accountOf(session), path, input]))

@@ -14,8 +14,8 @@ import {
 } from '../../core/index.ts'
 import { type DesktopSession, PermissionDeniedError, SessionExpiredError, type VynProof } from '../../identity/index.ts'
 import { kindOfAnswer, VynRequestError } from '../errors.ts'
+import type { CreationIds, OpenCreations } from '../open-creations.ts'
 import { query } from '../query.ts'
-import type { CreationIds, OpenCreations } from './open-creations.ts'
 import { nativeRecord, text } from './readers.ts'
 import { RecordLists } from './record-lists.ts'
 

@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest'
-import { desktopApiPath } from '../../../shared/endpoint-policy.ts'
-import { NoAnswerError } from '../../core/index.ts'
-import { ManualClock } from '../../core/manual-clock.ts'
-import { answerWith } from '../../core/scripted-http.ts'
-import { posSession } from '../../identity/scripted-sessions.ts'
-import { ApiClient } from '../api-client.ts'
-import { type PosAnswer, scriptedPos } from './scripted-pos.ts'
+import { desktopApiPath } from '../../shared/endpoint-policy.ts'
+import { NoAnswerError } from '../core/index.ts'
+import { ManualClock } from '../core/manual-clock.ts'
+import { answerWith } from '../core/scripted-http.ts'
+import { posSession } from '../identity/scripted-sessions.ts'
+import { ApiClient } from './api-client.ts'
+import { type PosAnswer, scriptedPos } from './vyn/scripted-pos.ts'
 
 const payload = { kind: 'customer', displayName: 'Harbour Works' }
 const made = { data: { id: '7', name: 'Harbour Works', type: 'customer' } }

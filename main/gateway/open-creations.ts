@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Clock } from '../../core/index.ts'
+import type { Clock } from '../core/index.ts'
 
 /** What the service knows a creation by. Sent again, both give the first record instead of a second one. */
 export interface CreationIds {
@@ -7,7 +7,7 @@ export interface CreationIds {
   clientId: string
 }
 
-interface Creation extends CreationIds {
+interface OpenCreation extends CreationIds {
   /** The operation and all that it is given. */
   readonly input: string
   readonly until: number
@@ -21,7 +21,7 @@ const LONGEST_OPEN_MS = 10 * 60_000
 
 /** The creations of one session that may have been done or not, since nothing readable came back. */
 export class OpenCreations {
-  private open: Creation[] = []
+  private open: OpenCreation[] = []
   private readonly told = new Map<string, Set<unknown>>()
   /** The addresses of records that were deleted, or may have been. */
   readonly deleted = new Set<string>()
@@ -29,7 +29,7 @@ export class OpenCreations {
   constructor(private readonly clock: Pick<Clock, 'now'>) {}
 
   /** The same one again if it was left open, else a new one: what is still on its way lends its ids to nobody. */
-  begin(input: string): Creation {
+  begin(input: string): OpenCreation {
     const now = this.clock.now()
     this.open = this.open.filter(({ until }) => until > now)
     // The latest of several: more of what they have made was there before it.
@@ -40,7 +40,7 @@ export class OpenCreations {
   }
 
   /** Nobody can say whether it was done. */
-  leaveOpen(creation: Creation): void {
+  leaveOpen(creation: OpenCreation): void {
     this.open.push({ ...creation, isRepeated: true })
   }
 
