@@ -5,14 +5,14 @@ import type { VynShift } from '../../shared/shifts.ts'
 import type { PdfMethod } from '../core/index.ts'
 import { type DesktopSession, hasSameOutputIdentity, requestScope, SessionExpiredError } from '../identity/index.ts'
 import { readAnswer } from './answers.ts'
-import type { ApiRequest } from './api-request.ts'
+import { type ApiRequest, LONG_TIMEOUT } from './api-request.ts'
 import type { DownloadedFile } from './downloaded-file.ts'
 import { versionTwoPath } from './erpnext-failure.ts'
 import { ErpNextSite, type UploadFile } from './erpnext-site.ts'
 import { NotSentError, RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } from './invoice-pdfs/index.ts'
 import { OpenCreations } from './open-creations.ts'
-import { creationOf, findCreated, listedBefore } from './site-creations.ts'
+import { creationOf, findCreated, isCreation, listedBefore } from './site-creations.ts'
 import { toldRecords } from './told-records.ts'
 import { isVynSession, VynApiAdapter } from './vyn/adapter.ts'
 import type { VynDocumentsApi } from './vyn/documents-api.ts'
@@ -81,8 +81,9 @@ export class ApiClient {
     const expected = this.bound()
     if (expected.backend === 'vyn') return this.fenced(expected, () => this.boundVyn().request(request))
     const ask = async (one: ApiRequest) => {
+      const timeout = isCreation(one) ? LONG_TIMEOUT : one.timeout
       const answer = await this.onEitherRoute(expected, one.path, this.options.routeFallback !== false, path =>
-        this.boundSite().send({ ...one, path }),
+        this.boundSite().send({ ...one, path, timeout }),
       )
       return readAnswer(one, answer, this.services.log)
     }

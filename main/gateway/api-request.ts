@@ -1,3 +1,6 @@
+/** For files, and for new records: whoever stops waiting for one too early makes it a second time. */
+export const LONG_TIMEOUT = 180_000
+
 /** What is asked of a business, whichever back end keeps it. */
 export interface ApiRequest {
   method: 'GET' | 'POST'

@@ -11,7 +11,7 @@ import {
   refusesCredential,
 } from '../core/index.ts'
 import { type DesktopSession, PermissionDeniedError, SessionExpiredError } from '../identity/index.ts'
-import type { ApiRequest } from './api-request.ts'
+import { type ApiRequest, LONG_TIMEOUT } from './api-request.ts'
 import { type DownloadedFile, MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from './downloaded-file.ts'
 import {
   erpNextErrorMessage,
@@ -34,7 +34,6 @@ export interface UploadFile {
 }
 
 const JSON_TIMEOUT = 30_000
-const TRANSFER_TIMEOUT = 180_000
 const PDF_TIMEOUT = 60_000
 const FORM_OVERHEAD_BYTES = 1024 * 1024
 
@@ -97,7 +96,7 @@ export class ErpNextSite {
     throw this.failure('API request failed', request.path, answer, neverLeft)
   }
 
-  async upload(path: string, values: Record<string, string>, files: UploadFile[], timeout = TRANSFER_TIMEOUT) {
+  async upload(path: string, values: Record<string, string>, files: UploadFile[], timeout = LONG_TIMEOUT) {
     const form = new FormData()
     let overhead = 0
     for (const [name, value] of Object.entries(values)) {
@@ -118,7 +117,7 @@ export class ErpNextSite {
     const { answer } = await this.ask({
       method: 'GET',
       url,
-      timeout: TRANSFER_TIMEOUT,
+      timeout: LONG_TIMEOUT,
       maximumBytes: MAX_FILE_DOWNLOAD_BYTES,
     })
     if (!answer || answer.status >= 300) {
@@ -141,7 +140,7 @@ export class ErpNextSite {
       method,
       url: `${this.session.siteUrl}${path}${method === 'GET' ? query(values) : ''}`,
       body: method === 'GET' ? undefined : values,
-      timeout: endpoint === 'render_document_pdf' ? TRANSFER_TIMEOUT : PDF_TIMEOUT,
+      timeout: endpoint === 'render_document_pdf' ? LONG_TIMEOUT : PDF_TIMEOUT,
       maximumBytes: MAX_PDF_ANSWER_BYTES,
     })
     if (answer && answer.status < 300) return this.payload(answer)

@@ -36,6 +36,16 @@ it.each<[string, PosAnswer | Error, boolean]>([
   expect(new Set(ids).size).toBe(same ? 3 : 4)
 })
 
+it('a new record is waited for as long as a file', async () => {
+  const waited: number[] = []
+  const pos = scriptedPos((_request, timeout) => {
+    waited.push(timeout)
+    return made
+  })
+  await pos.ask('save_business_contact', { payload })
+  expect(waited).toEqual([180_000])
+})
+
 it.each([
   ['another one after the first was deleted', {}, 2],
   ['the first one when its deletion was refused', { status: 422, body: { ok: false, error: {} } }, 1],

@@ -3,6 +3,8 @@ import { startRoutedServices } from '../../local-services/routed-services.ts'
 import { fields } from '../../shared/checks.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import { createHttp, type Http, systemClock } from '../core/index.ts'
+import { answerWith } from '../core/scripted-http.ts'
+import { siteSession } from '../identity/scripted-sessions.ts'
 import { ApiClient } from './api-client.ts'
 import { localSiteSession } from './local-site.ts'
 import { creationOf, findCreated } from './site-creations.ts'
@@ -74,6 +76,24 @@ it.each<[string, () => void]>([
   isOffline = false
   expect(await create(contact)).not.toBe(earlier)
   expect(await listed(contact.displayName)).toBe(2)
+})
+
+it.each<[string, string, object, number[]]>([
+  ['a contact', 'save_business_contact', { payload: { kind: 'customer', displayName: 'Slow' } }, [5_000, 180_000]],
+  ['an invoice', 'create_sales_invoice', { payload: { company: 'Acme' } }, [5_000, 180_000]],
+  ['a claim', 'create_expense_claim', { payload: { company: 'Acme' } }, [5_000, 180_000]],
+  ['a product', 'save_product', { payload: { itemCode: 'SLOW' } }, [180_000]],
+  ['a change of one', 'save_product', { name: 'SLOW', payload: { itemName: 'Slower' } }, [30_000]],
+])('gives a slow workspace the time that it takes to make %s', async (_, endpoint, body, waits) => {
+  const waited: number[] = []
+  const http: Http = async ({ timeout }) => {
+    waited.push(timeout)
+    return answerWith({ body: { message: { id: 'SLOW', records: [] } } })
+  }
+  const slow = new ApiClient({ http, log: () => {}, clock: systemClock, vynApiUrl: () => '' })
+  slow.configure(siteSession)
+  await slow.request({ method: 'POST', path: desktopApiPath(endpoint), body })
+  expect(waited).toEqual(waits)
 })
 
 it('is saved also when what is there can’t be listed', async () => {

@@ -52,15 +52,21 @@ const creations: Partial<Record<PostEndpoint, (payload: Fields) => WantedRecord 
   save_business_contact: contact,
   create_sales_invoice: draftOf('sales', 'sales_invoice_draft'),
   create_expense_claim: draftOf('expenses', 'expense_claim_form'),
+  // No two products have one code.
+  save_product: () => null,
 }
 
-/** What the request makes; null when it makes nothing, or nothing that could be made twice unseen. */
-export const creationOf = ({ method, path, body }: ApiRequest): WantedRecord | null => {
-  const { name, payload } = fields(body)
-  if (method !== 'POST' || trimmed(name)) return null
-  const found = Object.entries(creations).find(([endpoint]) => path === desktopApiPath(endpoint))
-  return found?.[1](fields(payload)) ?? null
+const creatorOf = ({ method, path, body }: ApiRequest) => {
+  // What changes a record names it.
+  if (method !== 'POST' || trimmed(fields(body).name)) return undefined
+  return Object.entries(creations).find(([endpoint]) => path === desktopApiPath(endpoint))?.[1]
 }
+
+export const isCreation = (request: ApiRequest): boolean => creatorOf(request) !== undefined
+
+/** What the request makes; null when it makes nothing, or nothing that could be made twice unseen. */
+export const creationOf = (request: ApiRequest): WantedRecord | null =>
+  creatorOf(request)?.(fields(fields(request.body).payload)) ?? null
 
 /** A site gives what was left out a usual value. */
 const isOpen = (wanted: unknown): boolean => wanted === undefined || wanted === null || wanted === ''

@@ -13,6 +13,7 @@ import {
   vynHeaders,
 } from '../../core/index.ts'
 import { type DesktopSession, PermissionDeniedError, SessionExpiredError, type VynProof } from '../../identity/index.ts'
+import { LONG_TIMEOUT } from '../api-request.ts'
 import { kindOfAnswer, VynRequestError } from '../errors.ts'
 import type { CreationIds, OpenCreations } from '../open-creations.ts'
 import { query } from '../query.ts'
@@ -110,7 +111,7 @@ export class VynTransport {
   async createAs<T>(
     path: VynBusinessRoute,
     given: Fields,
-    write: (ids: CreationIds) => Pick<VynRequest, 'body' | 'timeout'>,
+    write: (ids: CreationIds) => Pick<VynRequest, 'body'>,
     read: (data: unknown) => T,
   ): Promise<T> {
     const creation = this.creations.begin(JSON.stringify([path, given]))
@@ -121,6 +122,7 @@ export class VynTransport {
       const answer = await this.exchange({
         method: 'POST',
         path,
+        timeout: LONG_TIMEOUT,
         idempotencyKey: creation.idempotencyKey,
         ...write(creation),
       })

@@ -3,6 +3,7 @@ import { assertFileName, assertFolderPath, isFolderPath } from '../../../../shar
 import { FILES_MAX_UPLOAD_BYTES, type WorkspaceFileItem } from '../../../../shared/workspace-files.ts'
 import { sha256 } from '../../../core/index.ts'
 import { PermissionDeniedError } from '../../../identity/index.ts'
+import { LONG_TIMEOUT } from '../../api-request.ts'
 import { MAX_FILE_DOWNLOAD_BYTES, mimeTypeOf } from '../../downloaded-file.ts'
 import { VynCapabilityError, VynRequestError } from '../../errors.ts'
 import { collect } from '../cursor-chain.ts'
@@ -11,8 +12,6 @@ import { succeeded } from '../raw-answer.ts'
 import { firstText, items, numeric, text } from '../readers.ts'
 import type { VynTransport } from '../transport.ts'
 import { uploadForm } from './upload-form.ts'
-
-const TRANSFER_TIMEOUT = 180_000
 
 const addressOf = (id: string): `/documents/${string}` => {
   if (!isVynDocumentId(id)) throw new VynCapabilityError('this document', 'Vyn documents are identified by uuid')
@@ -101,7 +100,7 @@ export const createVynDocuments = (vyn: VynTransport): VynDocumentsApi => ({
     return vyn.createAs(
       '/documents',
       { ...file, ...texts, content: sha256(content) },
-      ({ idempotencyKey }) => ({ body: uploadForm(input, texts, idempotencyKey), timeout: TRANSFER_TIMEOUT }),
+      ({ idempotencyKey }) => ({ body: uploadForm(input, texts, idempotencyKey) }),
       readUpload,
     )
   },
@@ -137,7 +136,7 @@ export const createVynDocuments = (vyn: VynTransport): VynDocumentsApi => ({
     const answer = await vyn.exchange({
       method: 'GET',
       path: `${addressOf(id)}/download`,
-      timeout: TRANSFER_TIMEOUT,
+      timeout: LONG_TIMEOUT,
       maximumBytes: MAX_FILE_DOWNLOAD_BYTES,
     })
     const { bytes: content, headers } = succeeded(answer, {
