@@ -1,6 +1,8 @@
 import type { OrvantaEvent } from '../../shared/realtime.ts'
 
 const LATEST_MS = 5000
+/** A new record may take a workspace minutes. What others change meanwhile is told before that. */
+const PATIENCE_MS = 30_000
 
 const idsIn = (value: unknown): string[] => {
   const { id, name, project } = Object(value) as Record<string, unknown>
@@ -41,14 +43,18 @@ export class OwnChanges {
   /** Those of the keys that still have to be read for this event. */
   async unread<Key extends readonly string[]>({ document }: OrvantaEvent, queryKeys: readonly Key[]) {
     // The event is often faster than the answer, which names a new record.
+    if (this.running.size > 0) await Promise.race([this.settled(), new Promise(done => setTimeout(done, PATIENCE_MS))])
+    const changed = this.changed.get(document) ?? Number.NEGATIVE_INFINITY
+    this.changed.delete(document)
+    if (performance.now() - changed > LATEST_MS) return queryKeys
+    return queryKeys.filter(queryKey => (this.read.get(JSON.stringify(queryKey)) ?? 0) < changed)
+  }
+
+  private async settled(): Promise<void> {
     while (this.running.size > 0) {
       await Promise.allSettled(this.running)
       // By then whoever made the change has had its outcome read.
       await new Promise(done => setTimeout(done))
     }
-    const changed = this.changed.get(document) ?? Number.NEGATIVE_INFINITY
-    this.changed.delete(document)
-    if (performance.now() - changed > LATEST_MS) return queryKeys
-    return queryKeys.filter(queryKey => (this.read.get(JSON.stringify(queryKey)) ?? 0) < changed)
   }
 }

@@ -159,6 +159,20 @@ it('reads nothing twice for a change of the user’s own, but all for one that f
   expect(sales).toHaveBeenCalledTimes(3)
 })
 
+it('reads what others have changed while a workspace takes minutes to save', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await start()
+  main.bridge.api.mockReturnValueOnce(new Promise(resolve => setTimeout(resolve, 180_000)))
+  const saved = writeBusiness('create_product_brand', { name: 'Halvik' })
+  await main.tell('event', event('1'))
+  expect(sales).toHaveBeenCalledTimes(1)
+  await act(() => vi.advanceTimersByTimeAsync(30_000))
+  expect(sales).toHaveBeenCalledTimes(2)
+  await vi.advanceTimersByTimeAsync(150_000)
+  await saved
+})
+
 it('reads nothing for a window that nobody can see, and what changed as soon as somebody can', async () => {
   await start()
   const look = (hidden: boolean) => {
