@@ -76,6 +76,35 @@ it('files a claim in a workspace, changes it, and leaves it a draft', async () =
   await isAt(page, `/expenses/${claim.key}`)
 })
 
+it('makes one claim of a form, though its answer was lost, and another once it was cleared', async () => {
+  const { page } = await start('acme')
+  const { book, switches } = services
+  const made = () => book.expenses.filter(one => one.remarks === 'Only once')
+  const fill = async () => {
+    await control(page, 'Expense 1 amount').fill('12.5')
+    await control(page, 'Expense notes').fill('Only once')
+  }
+  const saveInVain = async () => {
+    switches.fault({ path: 'orvanta.desktop_api.create_expense_claim', drop: 'after' })
+    await button(page, 'Save to drafts').click()
+    await shows(page, 'Orvanta could not confirm that this draft was saved.')
+  }
+  await go(page, '/expenses/new')
+  await fill()
+  await saveInVain()
+  await button(page, 'Save to drafts').click()
+  await isAt(page, `/expenses/${made()[0]?.key}`)
+  expect(made()).toHaveLength(1)
+
+  await go(page, '/expenses/new')
+  await fill()
+  await saveInVain()
+  await button(page, 'Clear expense').click()
+  await fill()
+  await button(page, 'Save to drafts').click()
+  await until('a third claim', () => made().length === 3)
+})
+
 it('moves tasks by mouse and keyboard, each only once the server has moved it', async () => {
   const { page } = await start('acme')
   const { book } = services

@@ -219,3 +219,54 @@ it('adds what is scanned faster than a slow network answers, and names what is u
   await until('both of the one', async () => (await quantity(one.name)) === '2')
   expect(await quantity(other.name)).toBe('1')
 })
+
+it.each([
+  ['a workspace', 'acme', 'orvanta.desktop_api.create_sales_invoice'],
+  ['the POS', undefined, '/sales'],
+])(
+  'makes one draft of a form at %s, though its answer was lost and the search has shown it',
+  async (_, workspace, path) => {
+    const { book, switches } = services
+    const { page } = await launchSignedIn(services, { workspace })
+    const [company] = book.companies
+    const customer = book.contacts.find(one => one.kind === 'customer' && one.companyId === company?.id)
+    const product = book.products.find(
+      one => one.companyId === company?.id && one.forSale && !one.archived && one.type === 'single',
+    )
+    if (!customer || !product) throw new Error('The books are empty')
+    const remarks = `Once at ${path}`
+    const made = () => book.sales.filter(one => one.remarks === remarks)
+    const fill = async () => {
+      await choose(page, 'Select customer', customer.displayName)
+      await choose(page, 'Add a product', product.name)
+      await write(page, `${product.name} price`, '15')
+      await write(page, 'Invoice notes', remarks)
+    }
+    const saveInVain = async () => {
+      switches.fault({ method: 'POST', path, drop: 'after' })
+      await button(page, 'Save to drafts').click()
+      await shows(page, 'Orvanta could not confirm that this draft was saved.')
+    }
+    await go(page, '/sales/new')
+    await fill()
+    await saveInVain()
+    const [first] = made()
+    await press(page, 'Control+f')
+    await control(page, 'Search business records').fill(first?.key ?? '')
+    await page.locator(`[role=option] ::-p-text(${first?.key})`).wait()
+    await press(page, 'Escape')
+    await button(page, 'Save to drafts').click()
+    await until('its details', () => page.url().endsWith(`#/sales/${workspace ? first?.key : first?.id}`))
+    expect(made()).toEqual([first])
+
+    // The same again for the next customer, after a form that was given up.
+    await go(page, '/sales/new')
+    await fill()
+    await saveInVain()
+    await button(page, 'Clear invoice').click()
+    await fill()
+    await button(page, 'Save to drafts').click()
+    await until('its details', () => /#\/sales\/[^/]*\d$/.test(page.url()))
+    expect(made()).toHaveLength(3)
+  },
+)

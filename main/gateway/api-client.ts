@@ -13,7 +13,6 @@ import { NotSentError, RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } from './invoice-pdfs/index.ts'
 import { OpenCreations } from './open-creations.ts'
 import { creationOf, findCreated, isCreation, listedBefore } from './site-creations.ts'
-import { toldRecords } from './told-records.ts'
 import { isVynSession, VynApiAdapter } from './vyn/adapter.ts'
 import type { VynDocumentsApi } from './vyn/documents-api.ts'
 import type { VynServices } from './vyn/transport.ts'
@@ -71,13 +70,6 @@ export class ApiClient {
   }
 
   async request(request: ApiRequest): Promise<unknown> {
-    const { creations } = this
-    const answer = await this.answerTo(request)
-    for (const [kind, id] of toldRecords(request, answer)) creations.toldOf(kind).add(id)
-    return answer
-  }
-
-  private async answerTo(request: ApiRequest): Promise<unknown> {
     const expected = this.bound()
     if (expected.backend === 'vyn') return this.fenced(expected, () => this.boundVyn().request(request))
     const ask = async (one: ApiRequest) => {
@@ -89,16 +81,17 @@ export class ApiClient {
     }
     const creation = creationOf(request)
     if (!creation) return ask(request)
-    const told = this.creations.toldOf(creation.kind)
-    const made = await this.createOnce(
+    const { made } = this.creations
+    const address = (id: unknown) => `${creation.kind}/${id}`
+    const record = await this.createOnce(
       creation,
       () => ask(request),
-      (before: ReadonlySet<unknown>) => findCreated(ask, creation, new Set([...before, ...told])),
+      (before: ReadonlySet<unknown>) => findCreated(ask, creation, id => before.has(id) || made.has(address(id))),
       () => listedBefore(ask, creation),
+      request.formKey,
     )
-    const { id } = fields(made)
-    if (typeof id === 'string') told.add(id)
-    return made
+    made.add(address(fields(record).id))
+    return record
   }
 
   /**
@@ -111,9 +104,10 @@ export class ApiClient {
     create: () => Promise<T>,
     find: (before: Before) => Promise<T | null>,
     look?: () => Promise<Before>,
+    formKey?: string,
   ): Promise<T> {
     const { creations, session } = this
-    const creation = creations.begin(JSON.stringify(input))
+    const creation = creations.begin(JSON.stringify(input), formKey)
     const { isRepeated } = creation
     let isOpen = isRepeated
     try {

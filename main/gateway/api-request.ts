@@ -7,6 +7,8 @@ export interface ApiRequest {
   path: string
   params?: Record<string, unknown>
   body?: unknown
+  /** Of the form that makes this one draft, and no second one. */
+  formKey?: string
   /** 30 seconds when absent. */
   timeout?: number
 }

@@ -10,6 +10,7 @@ import { type PosAnswer, scriptedPos } from './vyn/scripted-pos.ts'
 const payload = { kind: 'customer', displayName: 'Harbour Works' }
 const made = { data: { id: '7', name: 'Harbour Works', type: 'customer' } }
 const MINUTE = 60_000
+const formKey = '3f1c9a52-7d0e-4b68-9a1f-5c2e8d7b6a40'
 
 it.each<[string, PosAnswer | Error, boolean]>([
   ['no answer', new NoAnswerError('timeout'), true],
@@ -95,40 +96,17 @@ it.each([
 })
 
 it.each([
-  ['sales', false],
-  ['purchases', true],
-])(
-  'a sale whose creation got no answer is the same one after its id was seen among the %s: %s',
-  async (domain, same) => {
-    const keys: (string | undefined)[] = []
-    const sale = { id: '7', status: 'draft' }
-    const client = new ApiClient({
-      async http({ method, headers }) {
-        if (method === 'GET') return answerWith({ body: { ok: true, data: { items: [sale], page: {} } } })
-        const isLost = keys.push(headers?.['Idempotency-Key']) === 1
-        return answerWith(isLost ? { status: 504 } : { body: { ok: true, data: sale } })
-      },
-      clock: new ManualClock(),
-      log: () => {},
-      vynApiUrl: () => 'https://pos.test/api',
-    })
-    client.configure(posSession)
-    const day = '2026-03-31'
-    const line = { itemCode: '3', quantity: 1, uom: 'Unit', rate: 12.5, discountPercentage: 0 }
-    const payload = {
-      customer: '5',
-      postingDate: day,
-      dueDate: day,
-      discountPercentage: 0,
-      updateStock: false,
-      items: [line],
-    }
-    const create = () =>
-      client.request({ method: 'POST', path: desktopApiPath('create_sales_invoice'), body: { payload, submit: 0 } })
-    await expect(create()).rejects.toThrow()
-    const params = { domain, preset: 'custom', from: day, to: day, page: 1, page_size: 25 }
-    await client.request({ method: 'GET', path: desktopApiPath('list_records'), params })
-    await create()
-    expect(new Set(keys).size).toBe(same ? 1 : 2)
-  },
-)
+  ['the same form', formKey, true],
+  ['another form', '5b0d7c11-0e4f-4a7e-8c39-1f2a6d9be802', false],
+])('%s makes the same draft an hour later: %s', async (_, laterKey, same) => {
+  const pos = scriptedPos(() => new NoAnswerError('timeout'))
+  const line = { itemCode: '3', quantity: 1, uom: 'Unit', rate: 12.5, discountPercentage: 0 }
+  const sale = { customer: '5', postingDate: '2026-03-31', dueDate: '2026-03-31', discountPercentage: 0 }
+  const body = { payload: { ...sale, updateStock: false, items: [line] }, submit: 0 }
+  for (const key of [formKey, laterKey]) {
+    const request = { method: 'POST', path: desktopApiPath('create_sales_invoice'), body, formKey: key } as const
+    await expect(pos.adapter.request(request)).rejects.toThrow()
+    await pos.clock.pass(60 * MINUTE)
+  }
+  expect(new Set(pos.sent.map(({ headers }) => headers['Idempotency-Key'])).size).toBe(same ? 1 : 2)
+})

@@ -107,7 +107,14 @@ it('finds a contact by its name also where the workspace kept no country without
   const creation = creationOf({ method: 'POST', path, body: { payload } })
   const found = (country: string) => {
     const answers = [{ records: [{ id: 'C-1', name: 'Quay Ten' }] }, { ...payload, country }]
-    return creation && findCreated(async () => answers.shift(), creation, new Set())
+    return (
+      creation &&
+      findCreated(
+        async () => answers.shift(),
+        creation,
+        () => false,
+      )
+    )
   }
   expect([await found(''), await found('Qatar')]).toEqual([{ id: 'C-1' }, null])
 })
@@ -134,24 +141,21 @@ describe('a draft', () => {
   it.each([
     ['create_sales_invoice', 'sales', invoice],
     ['create_expense_claim', 'expenses', claim],
-  ] as const)(
-    'is made once by %s, though the answer was lost, and again when it is wanted again',
-    async (endpoint, of, input) => {
-      const kept = () => services.book[of].length
-      const save = async (payload: object = input()) =>
-        fields(await client.request({ method: 'POST', path: desktopApiPath(endpoint), body: { payload, submit: 0 } }))
-          .id
-      const before = kept()
-      services.switches.fault({ path: desktopApiPath(endpoint), drop: 'after' })
-      await expect(save()).rejects.toThrow()
-      const id = await save()
-      expect([kept(), services.book[of].find(({ key }) => key === id)?.draft]).toEqual([before + 1, true])
-      expect(await save()).not.toBe(id)
-      // One more of the same, whose first request never arrived, is none of the earlier ones.
-      services.switches.fault({ path: desktopApiPath(endpoint), drop: 'before' })
-      await expect(save()).rejects.toThrow()
-      await save()
-      expect(kept()).toBe(before + 3)
-    },
-  )
+  ] as const)('is made once by %s for each form, though the answer was lost', async (endpoint, of, input) => {
+    const kept = () => services.book[of].length
+    const body = { payload: input(), submit: 0 }
+    const save = async (formKey: string) =>
+      fields(await client.request({ method: 'POST', path: desktopApiPath(endpoint), body, formKey })).id
+    const before = kept()
+    services.switches.fault({ path: desktopApiPath(endpoint), drop: 'after' })
+    await expect(save('first')).rejects.toThrow()
+    const id = await save('first')
+    expect([kept(), services.book[of].find(({ key }) => key === id)?.draft]).toEqual([before + 1, true])
+    expect(await save('second')).not.toBe(id)
+    // One more of the same, whose first request never arrived, is none of the earlier ones.
+    services.switches.fault({ path: desktopApiPath(endpoint), drop: 'before' })
+    await expect(save('third')).rejects.toThrow()
+    await save('third')
+    expect(kept()).toBe(before + 3)
+  })
 })

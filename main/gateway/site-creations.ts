@@ -11,7 +11,6 @@ const LOOK_TIMEOUT = 5_000
 
 /** A record that a workspace is asked to make. */
 export interface WantedRecord {
-  /** Under which the ids are kept that an answer has told of. */
   kind: string
   wanted: Fields
   /** Lists what could be it. */
@@ -91,14 +90,14 @@ export const listedBefore = async (ask: Ask, creation: WantedRecord): Promise<Re
   }
 }
 
-/** The record, if the workspace has made it. It is none of those that are `known` already. */
+/** The record, if the workspace has made it. It is none that `isKnown` already. */
 export const findCreated = async (
   ask: Ask,
   creation: WantedRecord,
-  known: ReadonlySet<unknown>,
+  isKnown: (id: unknown) => boolean,
 ): Promise<{ id: string } | null> => {
   const { wanted, isAlike, form } = creation
-  const alike = (await listed(ask, creation)).filter(row => isAlike(row) && !known.has(row.id))
+  const alike = (await listed(ask, creation)).filter(row => isAlike(row) && !isKnown(row.id))
   for (const { id } of alike.slice(0, MOST_ALIKE)) {
     if (typeof id !== 'string') continue
     const saved = await read(ask, [form[0], { ...form[1], name: id }])

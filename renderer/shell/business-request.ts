@@ -32,26 +32,36 @@ export const businessPagesQuery = <E extends GetEndpoint>(
     readBusiness(endpoint, { ...params, page, page_size } as Asks<E>),
 })
 
-/** A change that went out without an answer: it may have been made or not. */
+const UNCONFIRMED = 'Orvanta could not confirm this change. Check your connection, then try again.'
+const UNCONFIRMED_DRAFT =
+  'Orvanta could not confirm that this draft was saved. It is safe to press “Save to drafts” again while nothing is changed. Otherwise, the list shows whether the draft is there.'
+
+/** A change that went out without an answer: it may have been made or not. A form makes no second new draft of the same. */
 export class UnconfirmedChange extends KnownFailure {
-  constructor(cause: unknown) {
-    super('unavailable', 'Orvanta could not confirm this change. Check your connection, then try again.', { cause })
+  constructor(
+    cause: unknown,
+    readonly isNewDraft = false,
+  ) {
+    super('unavailable', isNewDraft ? UNCONFIRMED_DRAFT : UNCONFIRMED, { cause })
   }
 }
 
 /** Waits for a change. Without an answer nobody knows whether it was made, and the failure speaks of reading. */
-export const confirmed = async <T>(change: Promise<T>): Promise<T> => {
+export const confirmed = async <T>(change: Promise<T>, isNewDraft = false): Promise<T> => {
   try {
     return await change
   } catch (failure) {
     if (failureKind(failure) !== 'unavailable') throw failure
-    throw new UnconfirmedChange(failure)
+    throw new UnconfirmedChange(failure, isNewDraft)
   }
 }
 
-/** Changes something through one of them. */
-export const writeBusiness = async <E extends PostEndpoint>(endpoint: E, body: Asks<E>): Promise<Gives<E>> =>
-  (await ownChanges.follow(
-    body,
-    confirmed(desktopBridge().api({ method: 'POST', path: desktopApiPath(endpoint), body: { ...body } })),
-  )) as Gives<E>
+/** Changes something through one of them. `formKey`: of the form whose one draft is made. */
+export const writeBusiness = async <E extends PostEndpoint>(
+  endpoint: E,
+  body: Asks<E>,
+  formKey?: string,
+): Promise<Gives<E>> => {
+  const change = desktopBridge().api({ method: 'POST', path: desktopApiPath(endpoint), body: { ...body }, formKey })
+  return (await ownChanges.follow(body, confirmed(change, formKey !== undefined))) as Gives<E>
+}

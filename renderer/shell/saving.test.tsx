@@ -13,12 +13,19 @@ afterEach(cleanup)
 
 const read = () => readBusiness('product_options', {})
 const write = () => writeBusiness('create_product_brand', { name: 'Halvik' })
+const formKey = '3f1c9a52-7d0e-4b68-9a1f-5c2e8d7b6a40'
+const claim = { company: 'Acme', employee: 'Ada', postingDate: '2026-03-31' }
+const expenses = [{ expenseDate: '2026-03-31', expenseType: 'Travel', amount: 5 }]
+const writeDraft = () => writeBusiness('create_expense_claim', { payload: { ...claim, expenses }, submit: 0 }, formKey)
+const inTheList = 'Before you enter it again, see in the list whether the draft is there.'
 const unconfirmed = 'Orvanta could not confirm this change. Check your connection, then try again.'
 
 it.each([
   ['before anything went out', [read], 'The lamp was not saved. No network.'],
   ['without an answer', [write], `The lamp may not have been saved. ${unconfirmed}`],
   ['before it went out again', [write, read], 'The lamp may not have been saved. No network.'],
+  ['without an answer to a new draft', [writeDraft], `The lamp may not have been saved. ${inTheList}`],
+  ['before a new draft went out again', [writeDraft, read], `The lamp may not have been saved. ${inTheList}`],
 ])('tells whoever has left the page how a save ended that failed %s', async (_, tries, told) => {
   const { bridge } = scriptBridge()
   bridge.api.mockRejectedValue(new KnownFailure('unavailable', 'No network.'))
@@ -33,6 +40,28 @@ it.each([
       if (index === tries.length - 1) unmount()
     })
   expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toEqual([told])
+})
+
+it('says in the form of a new draft that saving it again is safe, until the form is another one', async () => {
+  const { bridge } = scriptBridge()
+  bridge.api.mockRejectedValue(new KnownFailure('unavailable', 'No network.'))
+  const { result } = renderHook(() => useSaving('The lamp', 'It failed.'))
+  const failureOf = async (ask: () => Promise<unknown>) => {
+    await act(async () => {
+      result.current.save(async () => `${await ask()}`)
+    })
+    return result.current.failure
+  }
+  const { formKey: first } = result.current
+  const safe = /^Orvanta could not confirm that this draft was saved. It is safe to press “Save to drafts” again/
+  expect(await failureOf(read)).toBe('No network.')
+  expect(await failureOf(writeDraft)).toMatch(safe)
+  expect(await failureOf(read)).toMatch(safe)
+  expect(result.current.formKey).toBe(first)
+  act(() => result.current.beginAnew())
+  expect(result.current.failure).toBe('')
+  expect(await failureOf(read)).toBe('No network.')
+  expect(result.current.formKey).not.toBe(first)
 })
 
 it('moves nobody who has left, though the next page is still to be drawn', async () => {

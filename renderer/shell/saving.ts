@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useRef, useState } from 'react'
 import { failureKind, messageOf, useOneRun } from '../kit/index.ts'
 import { useAppStore } from './app-store.ts'
 import { UnconfirmedChange } from './business-request.ts'
@@ -7,6 +7,10 @@ import { isSameAccount } from './same-account.ts'
 
 /** Read by whoever has signed in again: how to go on is no question then. */
 const SESSION_ENDED = 'Your Orvanta session had ended.'
+/** Read by whoever has left the form, which alone could save the same draft again. */
+const IN_THE_LIST = 'Before you enter it again, see in the list whether the draft is there.'
+
+const newKey = () => crypto.randomUUID()
 
 /**
  * Saves the record of a page, once at a time. Whoever has pressed "Save" has saved: the work goes on when the page is
@@ -14,8 +18,10 @@ const SESSION_ENDED = 'Your Orvanta session had ended.'
  */
 export const useSaving = (record: string, fallback: string) => {
   const { run, isShown, ...state } = useOneRun(fallback)
-  /** This try or an earlier one got no answer. What fails before it is sent leaves that open. */
-  const isUnconfirmed = useRef(false)
+  /** This try or an earlier one that got no answer. What fails before it is sent leaves that open. */
+  const unconfirmed = useRef<UnconfirmedChange>(undefined)
+  /** A form makes one draft, however often it is saved. */
+  const [formKey, setFormKey] = useState(newKey)
 
   /**
    * `write` gives the path of what it has saved. After every wait it asks `mayGoOn`, which fails once somebody else is
@@ -39,21 +45,27 @@ export const useSaving = (record: string, fallback: string) => {
         const path = await write(mayGoOn)
         if (isOpen()) navigate(path)
       } catch (failure) {
-        if (failure instanceof UnconfirmedChange) isUnconfirmed.current = true
+        if (failure instanceof UnconfirmedChange) unconfirmed.current = failure
+        const kind = failureKind(failure)
+        const isCutOff = hasEnded && (kind === 'refused' || kind === 'unavailable')
+        const doubt = isCutOff || kind === 'unavailable' ? unconfirmed.current : undefined
         if (author && !isOpen()) {
-          const kind = failureKind(failure)
-          const isDoubtful = isUnconfirmed.current && kind === 'unavailable'
-          const outcome = isDoubtful ? 'may not have been saved' : 'was not saved'
-          const isCutOff = hasEnded && (kind === 'refused' || kind === 'unavailable')
-          const reason = isCutOff ? SESSION_ENDED : messageOf(failure, fallback)
+          const outcome = doubt ? 'may not have been saved' : 'was not saved'
+          const reason = doubt?.isNewDraft ? IN_THE_LIST : isCutOff ? SESSION_ENDED : messageOf(failure, fallback)
           const message = `${record} ${outcome}. ${reason}`
           useAppStore.getState().tellFailedSave({ author, message })
         }
-        throw failure
+        throw doubt?.isNewDraft ? doubt : failure
       } finally {
         stopWatching()
       }
     })
   }
-  return { ...state, save }
+  /** The form is empty again: what it makes from now on is another one. */
+  const beginAnew = (): void => {
+    state.forget()
+    unconfirmed.current = undefined
+    setFormKey(newKey)
+  }
+  return { ...state, save, formKey, beginAnew }
 }

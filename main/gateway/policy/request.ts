@@ -1,5 +1,5 @@
-import { type RendererApiRequest, UNSUPPORTED_REQUEST } from '../../../shared/api-request.ts'
-import { isRecord, z } from '../../../shared/checks.ts'
+import { needsFormKey, type RendererApiRequest, UNSUPPORTED_REQUEST } from '../../../shared/api-request.ts'
+import { isRecord, isUuid, z } from '../../../shared/checks.ts'
 import { policyByPath, type RendererApiEntry } from '../../../shared/endpoint-policy.ts'
 import { businessRequests } from '../../../shared/requests/index.ts'
 import { Misfit, type Shape } from '../../../shared/requests/shapes.ts'
@@ -8,7 +8,12 @@ const record = z.custom<Record<string, unknown>>(isRecord)
 
 const requestShape = z.discriminatedUnion('method', [
   z.strictObject({ method: z.literal('GET'), path: z.string(), params: record.optional() }),
-  z.strictObject({ method: z.literal('POST'), path: z.string(), body: record }),
+  z.strictObject({
+    method: z.literal('POST'),
+    path: z.string(),
+    body: record,
+    formKey: z.custom<string>(isUuid).optional(),
+  }),
 ])
 
 export const requestEntry = ({ method, path }: RendererApiRequest): RendererApiEntry => {
@@ -33,6 +38,9 @@ export function assertRendererApiRequest(value: unknown): asserts value is Rende
   const { data: request } = requestShape.safeParse(value)
   if (!request) throw refusal(new Misfit('a request'))
   const { endpoint } = requestEntry(request)
+  const hasFormKey = request.method === 'POST' && request.formKey !== undefined
+  if (hasFormKey !== needsFormKey(endpoint))
+    throw refusal(new Misfit(`${endpoint}: a form’s key for its one draft alone`))
   assertFits(
     endpoint,
     businessRequests[endpoint].asks,

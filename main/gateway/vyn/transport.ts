@@ -103,8 +103,8 @@ export class VynTransport {
    * Makes a record and reads what the service says of it. Until that has been understood, the same creation goes out
    * as the same one: a user who repeats it gets one record.
    */
-  async create<T>(path: VynBusinessRoute, given: Fields, read: (data: unknown) => T): Promise<T> {
-    return this.createAs(path, given, ({ clientId }) => ({ body: { client_id: clientId, ...given } }), read)
+  async create<T>(path: VynBusinessRoute, given: Fields, read: (data: unknown) => T, formKey?: string): Promise<T> {
+    return this.createAs(path, given, ({ clientId }) => ({ body: { client_id: clientId, ...given } }), read, formKey)
   }
 
   /** For a record that isn't sent as JSON. `given` tells all that is sent; `write` makes the same of it each time. */
@@ -113,10 +113,9 @@ export class VynTransport {
     given: Fields,
     write: (ids: CreationIds) => Pick<VynRequest, 'body'>,
     read: (data: unknown) => T,
+    formKey?: string,
   ): Promise<T> {
-    const creation = this.creations.begin(JSON.stringify([path, given]))
-    // What is told from now on may be what this attempt has made.
-    const told = new Set(path === '/sales' ? this.creations.toldOf('sales') : [])
+    const creation = this.creations.begin(JSON.stringify([path, given]), formKey)
     let isOpen = true
     try {
       const answer = await this.exchange({
@@ -130,9 +129,9 @@ export class VynTransport {
       const data = this.dataOf(path, answer)
       const record = read(data)
       isOpen = false
-      const isKnown = idsOf(data).some(id => told.has(id) || this.creations.deleted.has(`${path}/${id}`))
-      // The key was kept for a record that the user has seen since, or even deleted: this is to be another one.
-      return creation.isRepeated && isKnown ? this.createAs(path, given, write, read) : record
+      const isGone = idsOf(data).some(id => this.creations.deleted.has(`${path}/${id}`))
+      // The ids were kept for a record that the user has found and deleted since: this is to be another one.
+      return creation.isRepeated && isGone ? this.createAs(path, given, write, read, formKey) : record
     } finally {
       if (isOpen) this.creations.leaveOpen(creation)
     }

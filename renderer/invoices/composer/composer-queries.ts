@@ -83,7 +83,8 @@ export const useDraftCurrency = (id: string | undefined) => {
   return { currency: record.data?.currency, isUnknown, isAwaited: record.isLoading }
 }
 
-export const createInvoice = (payload: InvoicePayload) => writeBusiness('create_sales_invoice', { payload, submit: 0 })
+export const createInvoice = (payload: InvoicePayload, formKey: string) =>
+  writeBusiness('create_sales_invoice', { payload, submit: 0 }, formKey)
 
 /** `modified` names the version that was changed; the server refuses it when there is a newer one. */
 export const updateInvoice = (name: string, modified: string, payload: ChangedInvoicePayload) =>

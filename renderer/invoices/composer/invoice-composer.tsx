@@ -152,7 +152,7 @@ export const SalesInvoiceComposer = ({
     }
     const isPlaceless = backend !== 'vyn' || form.location === ''
     if (!isPlaceless && !resolveWarehouseScope(form.location, fresh.warehouses, backend)) throw new Error(LOST_LOCATION)
-    return (await createInvoice(sentInvoice(form, false))).id
+    return (await createInvoice(sentInvoice(form, false), saving.formKey)).id
   }
   const isReady = options !== undefined && !locationLost && form.awaitedCustomer === '' && blocked === ''
   const canSave = mayWrite && isReady && !sought.isAwaited && !saving.running
@@ -235,7 +235,7 @@ export const SalesInvoiceComposer = ({
               sought.clear()
               setForm(now => withToday(cleared(now, options)))
               setCustomerSearch('')
-              saving.forget()
+              saving.beginAnew()
             }}
           >
             Clear invoice

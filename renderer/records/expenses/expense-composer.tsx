@@ -78,7 +78,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
   )
   const { saveChanges, newer, isUnread, forgetNewer } = useClaimChanges(expenseId ?? '')
   const write = async (mayGoOn: () => void): Promise<string> => {
-    if (!shown) return (await createExpense(sentClaim(draft))).id
+    if (!shown) return (await createExpense(sentClaim(draft), saving.formKey)).id
     try {
       return await saveChanges(draft, shown, mayGoOn)
     } catch (failure) {
@@ -148,7 +148,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
             disabled={saving.running}
             onClick={() => {
               setDraft(now => withToday(cleared(now)))
-              saving.forget()
+              saving.beginAnew()
             }}
           >
             Clear expense

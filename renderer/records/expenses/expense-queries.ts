@@ -32,8 +32,8 @@ export const useExpenseDraft = (id: string | undefined) => {
 }
 
 /** It stays a draft: claims are submitted in the workspace. */
-export const createExpense = (payload: ExpenseClaimPayload) =>
-  writeBusiness('create_expense_claim', { payload, submit: 0 })
+export const createExpense = (payload: ExpenseClaimPayload, formKey: string) =>
+  writeBusiness('create_expense_claim', { payload, submit: 0 }, formKey)
 
 export const changeExpense = (name: string, payload: ExpenseClaimPayload) =>
   writeBusiness('update_expense_claim', { name, payload, submit: 0 })

@@ -34,4 +34,4 @@ export const dashboard = async (
   return vynDashboardSnapshot(data, filters, session.currency)
 }
 
-export const dashboardEndpoints: Endpoints = reads({ dashboard })
+export const dashboardEndpoints: Endpoints = reads({ dashboard: (vyn, values) => dashboard(vyn, values) })

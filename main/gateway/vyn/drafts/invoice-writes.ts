@@ -62,11 +62,10 @@ const assertDraft = (submit: unknown, does: string): void => {
     throw new VynCapabilityError('submitted sales invoices', `Vyn desktop integration ${does} drafts only`)
 }
 
-export const createSalesDraft: EndpointHandler<'create_sales_invoice'> = async (vyn, { payload, submit }) => {
+export const createSalesDraft: EndpointHandler<'create_sales_invoice'> = async (vyn, { payload, submit }, formKey) => {
   assertDraft(submit, 'creates')
-  return vyn.create('/sales', draftBody(vyn.session, payload), answer =>
-    salesDetail(sourceOf(answer, vyn.session), false),
-  )
+  const saved = (answer: unknown) => salesDetail(sourceOf(answer, vyn.session), false)
+  return vyn.create('/sales', draftBody(vyn.session, payload), saved, formKey)
 }
 
 /** The lines that are sent replace all that the draft had. */
