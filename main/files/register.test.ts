@@ -54,7 +54,15 @@ beforeEach(() => {
     return { items: [stored], item: stored, content: new TextEncoder().encode(held) }
   }
   const createOnce = (_input: unknown, create: () => unknown) => create()
-  const api = { assertSession() {}, request: answer, createOnce, uploadMultipart: answer, downloadFile: answer }
+  const vynDocuments = () => ({ deleteDocument: answer, updateDocument: answer })
+  const api = {
+    assertSession() {},
+    request: answer,
+    createOnce,
+    uploadMultipart: answer,
+    downloadFile: answer,
+    vynDocuments,
+  }
   const broker = {
     get active() {
       return session
@@ -202,6 +210,20 @@ it('asks once more when its credential was replaced meanwhile', async () => {
   }
   expect(await ask('filesDelete', { names: ['f1'] })).toEqual({ ok: true })
   expect(sent).toHaveLength(2)
+})
+
+it.each<[key: RequestKey, more: object]>([
+  ['filesDelete', {}],
+  ['filesMove', { folder: 'A' }],
+])('%s of many documents goes on where the credential was refused', async (key, more) => {
+  session = pos
+  const names = [1, 2, 3].map(index => `00000000-0000-4000-8000-00000000000${index}`)
+  const [first, second, third] = names
+  meanwhile = () => {
+    if (sent.length === 2) throw new SessionExpiredError()
+  }
+  await ask(key, { names, ...more })
+  expect(sent).toEqual([first, second, second, third])
 })
 
 it.each([

@@ -10,6 +10,7 @@ import { type LiveWindow, type Requests, safeFileName, unread, writeChosenFile }
 import { assertRendererWorkspace } from '../gateway/index.ts'
 import { type DesktopSession, sameIdentity } from '../identity/index.ts'
 import type { SessionParts } from '../session/index.ts'
+import type { BusinessFiles } from './business-files.ts'
 import { type FilesService, FOLDER_DOWNLOAD } from './files-service.ts'
 import type { GivenPaths } from './given-paths.ts'
 import { fileItem, folderFor, listInput, localPaths, recordName, recordNames, searchInput, typedName } from './input.ts'
@@ -54,6 +55,19 @@ export const registerFilesIpc = (
       throw new Error(`The ${action} was cancelled because your session changed.`)
   }
   const owner = () => liveWindow() ?? undefined
+  /** A Vyn POS business changes one after the other: what was done before a credential is refused isn't done again. */
+  const inSteps = async <T>(
+    session: DesktopSession,
+    names: string[],
+    change: (files: BusinessFiles, names: string[]) => Promise<T>,
+  ): Promise<T[]> => {
+    const done: T[] = []
+    for (const step of session.backend === 'vyn' ? names.map(name => [name]) : [names]) {
+      assertStillActive(session, 'change')
+      done.push(await broker.renewing(session, current => change(files.changing(current), step)))
+    }
+    return done
+  }
 
   handle('filesList', async (session, value) => {
     const input = listInput(session, value)
@@ -126,7 +140,8 @@ export const registerFilesIpc = (
   handle('filesMove', async (session, value) => {
     const { names, folder } = exactObject(value, ['names', 'folder'], 'That move is invalid.')
     const input = { names: recordNames(session, names), folder: folderFor(session, folder) }
-    return { items: await broker.renewing(session, current => files.changing(current).move(input)) }
+    const moved = await inSteps(session, input.names, (files, names) => files.move({ ...input, names }))
+    return { items: moved.flat() }
   })
   handle('filesRename', async (session, value) => {
     const input = exactObject(value, ['name', 'fileName'], 'That rename is invalid.')
@@ -136,8 +151,7 @@ export const registerFilesIpc = (
   })
   handle('filesDelete', async (session, value) => {
     const { names } = exactObject(value, ['names'], 'That deletion is invalid.')
-    const input = { names: recordNames(session, names) }
-    await broker.renewing(session, current => files.changing(current).delete(input))
+    await inSteps(session, recordNames(session, names), (files, names) => files.delete({ names }))
     return { ok: true as const }
   })
 
