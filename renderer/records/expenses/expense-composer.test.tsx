@@ -267,6 +267,23 @@ it('keeps what was chosen last where the company offers it, and else what was ch
   expect(await chosenThere('East Wind')).toEqual(['Meals', 'Ms Ada', 'No project'])
 })
 
+it('keeps what stands there when the choices of the same company are read again', async () => {
+  const companies = ['North Wind', 'South Wind'].map(name => ({ name, currency: 'AED' }))
+  act(() => useAppStore.getState().setSession(erpnextSession({ companies })))
+  const standing = async () => [await chosen('Expense 1 category'), await chosen('Employee')]
+  show()
+  await choose('Employee', 'Ms Ada')
+  await choose('Company', 'South Wind')
+  expect(await standing()).toEqual(['Meals', 'Ms Cleo'])
+  server.expense_claim_options = () => ({
+    ...offered['South Wind'],
+    employees: [person('Ada', 'South Wind'), person('Cleo', 'South Wind')],
+    expenseTypes: ['Fuel', 'Meals', 'Travel'],
+  })
+  await act(() => client.invalidateQueries())
+  expect(await standing()).toEqual(['Meals', 'Ms Cleo'])
+})
+
 it('changes a draft without giving it to somebody else', async () => {
   // The cache still has the claim as it was before its last change.
   client.setQueryData(['expense-claim-form', 'EXP/1'], { ...stored, remark: 'Before' })

@@ -99,13 +99,12 @@ export const claimOfForm = (form: ExpenseClaimForm): ExpenseDraft => ({
   lines: form.expenses.map(({ key = crypto.randomUUID(), ...line }) => ({ key, ...line })),
 })
 
-const usualEmployee = ({ defaultEmployee, employees }: ExpenseClaimOptions, kept = ''): string => {
-  const find = (wanted: string | undefined) => employees.find(({ name }) => name === wanted)
-  return (find(kept) ?? find(defaultEmployee) ?? employees[0])?.name ?? ''
-}
+const usualEmployee = ({ defaultEmployee, employees }: ExpenseClaimOptions): string =>
+  (employees.find(({ name }) => name === defaultEmployee) ?? employees[0])?.name ?? ''
 
 /**
- * Takes of what was chosen the last that the company offers. Where it offers none of it, a new claim gets the usual
+ * What stands there for this company stays as long as it offers it: its options are read again while somebody writes. For
+ * another one, takes of what was chosen the last that it offers. Where it offers none of it, a new claim gets the usual
  * employee and category, which nobody has chosen; in a stored one they stay empty until somebody chooses: nobody else's
  * expenses may become theirs unnoticed. Its project and cost center, which may be missing, stay in its own company as they
  * were stored: nobody would notice their loss.
@@ -120,6 +119,7 @@ export const fitted = (
   const usualType = (!stored && expenseTypes[0]) || ''
   const choices = new Map(draft.choices)
   const latest = (of: string, now: string, offered: readonly (string | undefined)[]): string | undefined => {
+    if (draft.fittedTo && offered.includes(now)) return now
     // What was filled in and left is as good as chosen, unless it stands in the place of a choice.
     if (now !== '' && !choices.has(of)) choices.set(of, [now])
     return choices.get(of)?.find(one => offered.includes(one))
@@ -128,9 +128,7 @@ export const fitted = (
   return {
     ...draft,
     fittedTo: options,
-    employee: stored
-      ? (latest('employee', draft.employee, names(employees)) ?? '')
-      : (latest('employee', '', names(employees)) ?? usualEmployee(options, draft.employee)),
+    employee: latest('employee', draft.employee, names(employees)) ?? (stored ? '' : usualEmployee(options)),
     project: latest('project', draft.project, [...names(projects), own?.project]) ?? '',
     costCenter: latest('costCenter', draft.costCenter, [...costCenters, own?.costCenter]) ?? '',
     lines: draft.lines.map(line => {
