@@ -225,7 +225,9 @@ it('is for the business in the header until it is begun', async () => {
   fireEvent.click(await button('Clear expense'))
   expect(await owner()).toEqual(northern)
   // What was chosen in the form stays, whatever the header says before and after.
+  client.removeQueries()
   await choose('Company', 'South Wind')
+  expect(document.activeElement).toBe(await control('Expense 1 category'))
   look('North Wind')
   expect(await owner()).toEqual(southern)
 })

@@ -104,7 +104,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
     return beginning !== undefined && JSON.stringify(sentClaim(draft)) !== JSON.stringify(sentClaim(beginning))
   }
   useUnsaved(isWritten)
-  /** Whoever is busy in the header goes on there. */
+  /** Whoever is busy in the header goes on there; whoever has chosen the company here goes on in the lines. */
   const [takesFocus, setTakesFocus] = useState(true)
   useScopeInView(filters => {
     if (!isNew || !draft.inView || isWritten()) return
@@ -191,7 +191,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
         <OwnerCard draft={draft} options={options} />
         <ExpenseLinesCard
           draft={draft}
-          takesFocus={takesFocus}
+          takesFocus={takesFocus || !draft.inView}
           types={options?.expenseTypes ?? []}
           currency={currency}
           onChange={setDraft}
