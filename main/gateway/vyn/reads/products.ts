@@ -81,8 +81,8 @@ export const productDetail: DetailProjection = ({ id, record, currency }) => {
       sku: text(variation.sku),
       variation: text(variation.name),
       available_quantity: numeric(variation.quantity_available),
-      selling_price: numeric(variation.selling_price),
-      purchase_price: numeric(variation.purchase_price),
+      selling_price: priceOf(variation.selling_price),
+      purchase_price: priceOf(variation.purchase_price),
     })),
     metadata: {
       version: text(record.version),

@@ -443,6 +443,15 @@ describe('the detail of', () => {
     expect(found).toMatchObject({ docstatus: 0, status: status ?? 'Draft', actions: { canEdit, canPrint: false } })
   })
 
+  it('a product whose purchase price the user may not see', async () => {
+    const variations = [{ purchase_price: null, selling_price: '0.00' }, {}]
+    const { lineItems } = await detail('/products/1', { id: '1', variations }, 'inventory')
+    expect(lineItems).toMatchObject([
+      { purchase_price: '', selling_price: 0 },
+      { purchase_price: '', selling_price: '' },
+    ])
+  })
+
   it('every other kind', async () => {
     const bare = { id: '1' }
     const cases: [string, string, object, object?][] = [
