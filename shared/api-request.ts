@@ -3,7 +3,7 @@
 import type { PostEndpoint } from './endpoint-policy.ts'
 
 export type RendererApiRequest =
-  | { method: 'GET'; path: string; params?: Record<string, unknown> }
+  | { method: 'GET'; path: string; params?: Record<string, unknown>; anew?: boolean }
   | { method: 'POST'; path: string; body: Record<string, unknown>; formKey?: string }
 
 const draftsOfForms: readonly string[] = ['create_sales_invoice', 'create_expense_claim'] satisfies PostEndpoint[]

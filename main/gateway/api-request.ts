@@ -7,6 +7,8 @@ export interface ApiRequest {
   path: string
   params?: Record<string, unknown>
   body?: unknown
+  /** Something has changed since the same was asked before: nothing that was read until then will do. */
+  anew?: boolean
   /** Of the form that makes this one draft, and no second one. */
   formKey?: string
   /** 30 seconds when absent. */

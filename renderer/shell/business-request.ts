@@ -1,3 +1,4 @@
+import type { QueryFunctionContext } from '@tanstack/react-query'
 import { desktopApiPath, type GetEndpoint, type PostEndpoint } from '../../shared/endpoint-policy.ts'
 import { failureKind, KnownFailure } from '../../shared/failures.ts'
 import type { Asks, Gives } from '../../shared/requests/index.ts'
@@ -5,11 +6,24 @@ import { desktopBridge } from '../desktop-bridge.ts'
 import { ownChanges } from './query-client.ts'
 
 /** Reads one of the business endpoints. The main process has read the answer as the endpoint's description says. */
-export const readBusiness = async <E extends GetEndpoint>(endpoint: E, params: Asks<E>): Promise<Gives<E>> =>
-  (await desktopBridge().api({ method: 'GET', path: desktopApiPath(endpoint), params: { ...params } })) as Gives<E>
+export const readBusiness = async <E extends GetEndpoint>(
+  endpoint: E,
+  params: Asks<E>,
+  anew?: boolean,
+): Promise<Gives<E>> =>
+  (await desktopBridge().api({
+    method: 'GET',
+    path: desktopApiPath(endpoint),
+    params: { ...params },
+    anew,
+  })) as Gives<E>
 
 /** Of one page of a list, what doesn't choose the page. */
 export type Unpaged<Params> = Params extends unknown ? Omit<Params, 'page' | 'page_size'> : never
+
+/** Whether something has changed since the cache has it. Time alone changes nothing. */
+const hasChanged = (reading: QueryFunctionContext | undefined): true | undefined =>
+  reading?.client.getQueryState(reading.queryKey)?.isInvalidated || undefined
 
 /**
  * A read for the cache, kept under all that it asks for: another selection never shows this one's answer. `scope` is how
@@ -17,7 +31,7 @@ export type Unpaged<Params> = Params extends unknown ? Omit<Params, 'page' | 'pa
  */
 export const businessQuery = <E extends GetEndpoint>(scope: readonly string[], endpoint: E, params: Asks<E>) => ({
   queryKey: [...scope, params],
-  queryFn: () => readBusiness(endpoint, params),
+  queryFn: (reading?: QueryFunctionContext) => readBusiness(endpoint, params, hasChanged(reading)),
 })
 
 /** The same for a list whose pages stay together. */

@@ -1,5 +1,7 @@
 import { QueryClient, QueryObserver } from '@tanstack/react-query'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { scriptBridge } from './bridge.fixture.ts'
+import { businessQuery } from './business-request.ts'
 import { untoldReadings } from './cache-scopes.ts'
 
 it.each([
@@ -42,4 +44,23 @@ it.each([
     untold.read()
   }
   expect(queryFn).toHaveBeenCalledTimes(readings)
+})
+
+it('asks for a list anew where something may have changed, and not because time has passed', async () => {
+  const { bridge } = scriptBridge()
+  const client = new QueryClient()
+  const query = businessQuery(['module', 'inventory'], 'list_records', { domain: 'inventory', page: 2, page_size: 20 })
+  onTestFinished(new QueryObserver(client, query).subscribe(() => {}))
+  const settled = () => vi.waitFor(() => expect(client.isFetching()).toBe(0))
+  await settled()
+  await client.refetchQueries()
+  await client.invalidateQueries()
+  untoldReadings(client).read()
+  await settled()
+  expect(bridge.api.mock.calls.map(([request]) => 'anew' in request && request.anew)).toEqual([
+    undefined,
+    undefined,
+    true,
+    true,
+  ])
 })

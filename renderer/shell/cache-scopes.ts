@@ -113,7 +113,7 @@ export const untoldReadings = (client: QueryClient) => {
       }),
     read: (): void => {
       if (document.hidden || !navigator.onLine) return
-      void client.refetchQueries({ type: 'active', stale: true, predicate: isDue }, { cancelRefetch: false })
+      void client.invalidateQueries({ type: 'active', stale: true, predicate: isDue }, { cancelRefetch: false })
     },
   }
 }

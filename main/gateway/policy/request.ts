@@ -7,7 +7,12 @@ import { Misfit, type Shape } from '../../../shared/requests/shapes.ts'
 const record = z.custom<Record<string, unknown>>(isRecord)
 
 const requestShape = z.discriminatedUnion('method', [
-  z.strictObject({ method: z.literal('GET'), path: z.string(), params: record.optional() }),
+  z.strictObject({
+    method: z.literal('GET'),
+    path: z.string(),
+    params: record.optional(),
+    anew: z.boolean().optional(),
+  }),
   z.strictObject({
     method: z.literal('POST'),
     path: z.string(),

@@ -9,13 +9,13 @@ import type { VynTransport } from './transport.ts'
 export type EndpointHandler<E extends GetEndpoint | PostEndpoint> = (
   vyn: VynTransport,
   values: Asks<E>,
-  formKey?: string,
+  request: ApiRequest,
 ) => Promise<Gives<E>>
 
 interface Answered {
   method: ApiRequest['method']
   /** Each takes the values of its own endpoint. */
-  answer: (vyn: VynTransport, values: never, formKey?: string) => Promise<unknown>
+  answer: (vyn: VynTransport, values: never, request: ApiRequest) => Promise<unknown>
 }
 
 interface Refused {
@@ -51,5 +51,5 @@ export const dispatch = async (endpoints: Endpoints, vyn: VynTransport, request:
   if ('reason' in endpoint) throw new VynCapabilityError(endpoint.operation, endpoint.reason)
   const { method, answer } = endpoint
   if (request.method !== method) throw new VynCapabilityError(name, `Vyn requires ${method} for this operation`)
-  return answer(vyn, fields(method === 'GET' ? request.params : request.body) as never, request.formKey)
+  return answer(vyn, fields(method === 'GET' ? request.params : request.body) as never, request)
 }

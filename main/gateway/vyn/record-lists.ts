@@ -12,8 +12,6 @@ interface Kept {
   list: Promise<NativeList>
   /** As the clock's `elapsed` tells it; endless while it is being read. */
   until: number
-  /** The pages that were cut from it. */
-  given: Set<unknown>
 }
 
 const KEPT_MS = 30_000
@@ -42,21 +40,23 @@ export class RecordLists {
   }
 
   /**
-   * The whole list, for one of its pages. The first page is read anew, and so is one that is asked for again; the
-   * others are cut from what was read with the first.
+   * The whole list, for one of its pages. The first page is read anew, and so is one that something has changed since it
+   * was asked for; the others are cut from what was read before.
    */
-  async forPage(path: VynList, { page, ...selection }: Fields, params?: Params, period?: Period): Promise<NativeList> {
+  async forPage(
+    path: VynList,
+    { page, anew, ...selection }: Fields,
+    params?: Params,
+    period?: Period,
+  ): Promise<NativeList> {
     const key = JSON.stringify([path, selection])
     const begun = this.clock.elapsed()
     const kept = this.kept.get(key)
-    if (kept && begun < kept.until && Number(page) > 1 && !kept.given.has(page)) {
-      kept.given.add(page)
-      return kept.list
-    }
+    if (kept && begun < kept.until && Number(page) > 1 && !anew) return kept.list
     // It has its place from the beginning: an earlier reading that ends later doesn't take it, and who turns the page
     // meanwhile waits for this one.
     const whole = this.whole(path, params, period)
-    const reading: Kept = { list: whole, until: Number.POSITIVE_INFINITY, given: new Set([page]) }
+    const reading: Kept = { list: whole, until: Number.POSITIVE_INFINITY }
     this.kept.delete(key)
     this.kept.set(key, reading)
     const [oldest = ''] = this.kept.keys()

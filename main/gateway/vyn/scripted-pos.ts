@@ -51,8 +51,9 @@ export const pagesOf =
 export const asking =
   (adapter: VynApiAdapter) =>
   // biome-ignore lint/suspicious/noExplicitAny: tests compare the answers field by field
-  async (endpoint: string, values: Fields = {}): Promise<any> =>
+  async (endpoint: string, values: Fields = {}, anew?: boolean): Promise<any> =>
     adapter.request({
+      anew,
       path: desktopApiPath(endpoint),
       ...(rendererGetApiEndpoints.some(name => name === endpoint)
         ? { method: 'GET', params: values }

@@ -62,7 +62,11 @@ const assertDraft = (submit: unknown, does: string): void => {
     throw new VynCapabilityError('submitted sales invoices', `Vyn desktop integration ${does} drafts only`)
 }
 
-export const createSalesDraft: EndpointHandler<'create_sales_invoice'> = async (vyn, { payload, submit }, formKey) => {
+export const createSalesDraft: EndpointHandler<'create_sales_invoice'> = async (
+  vyn,
+  { payload, submit },
+  { formKey },
+) => {
   assertDraft(submit, 'creates')
   const saved = (answer: unknown) => salesDetail(sourceOf(answer, vyn.session), false)
   return vyn.create('/sales', draftBody(vyn.session, payload), saved, formKey)

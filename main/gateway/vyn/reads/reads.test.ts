@@ -46,15 +46,15 @@ describe('lists', () => {
     expect(sent.map(({ query }) => 'from' in query)).toEqual([true, false, false])
   })
 
-  it('are read once for all their pages, and anew for one that is asked for again', async () => {
+  it('are read once for all their pages, and anew for one that may have changed', async () => {
     let records = Array.from({ length: 250 }, (_, index) => ({ id: `${index}` }))
     const { ask, sent } = scriptedPos(request => pagesOf(records)(request))
-    const read = async (page: number, more = {}) =>
-      ids(await ask('list_records', { domain: 'sales', ...march, ...more, page }))[0]
+    const read = async (page: number, more = {}, anew = false) =>
+      ids(await ask('list_records', { domain: 'sales', ...march, ...more, page }, anew))[0]
     expect([await read(1), await read(2), await read(3)]).toEqual(['0', '25', '50'])
     expect(sent).toHaveLength(3)
     records = records.slice(1)
-    expect([await read(3), await read(2)]).toEqual(['51', '26'])
+    expect([await read(2), await read(3, {}, true), await read(2)]).toEqual(['25', '51', '26'])
     expect(sent).toHaveLength(6)
     expect(await read(2, { invoice_view: 'due' })).toBeUndefined()
     records = records.slice(1)
@@ -87,8 +87,8 @@ describe('lists', () => {
       [2, 90],
       [3, 90],
       [4, 90],
-      [4, 180],
-      [5, 180],
+      [3, 90],
+      [1, 180],
     ] as const) {
       await ask('list_records', { domain: 'wallet', ...march, page })
       expect(sent).toHaveLength(requests)

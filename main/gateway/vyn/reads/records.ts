@@ -70,7 +70,7 @@ const lists = new Map<Listed['domain'], RecordList>([
   ],
 ])
 
-export const listRecords: EndpointHandler<'list_records'> = async (vyn, values) => {
+export const listRecords: EndpointHandler<'list_records'> = async (vyn, values, { anew }) => {
   const { session } = vyn
   if (values.domain === 'settings') return companyRecords(session, values)
   const list = lists.get(values.domain)
@@ -82,7 +82,7 @@ export const listRecords: EndpointHandler<'list_records'> = async (vyn, values) 
   const matches = list.filter?.(session, values)
   const params = { q: paging.search, ...list.params?.(values) }
   const period = list.dated && !('shift_id' in params) ? periodOf(values) : undefined
-  const { items: all, currency } = await vyn.lists.forPage(list.path, values, params, period)
+  const { items: all, currency } = await vyn.lists.forPage(list.path, { ...values, anew }, params, period)
   return pageOf(matches ? all.filter(matches) : all, paging, record =>
     list.row(record, currency || session.currency, session, place),
   )
