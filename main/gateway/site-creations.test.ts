@@ -122,20 +122,20 @@ it('finds a contact by its name also where the workspace kept no country without
 describe('a draft', () => {
   const day = '2026-03-31'
   const of = (company: string) => ({ company, postingDate: day })
-  const invoice = () => {
+  const invoice = (remarks = 'By the back door') => {
     const { book } = services
     const sale = book.sales.find(({ companyId, lines }) => companyId === 1 && lines.length > 1)
     return {
       ...{ ...of('Tamarind Lane Trading'), customer: book.contact(sale?.customerId ?? 0)?.key, dueDate: day },
-      ...{ reference: '', discountPercentage: 0, remarks: 'By the back door', updateStock: false },
+      ...{ reference: '', discountPercentage: 0, remarks, updateStock: false },
       items: sale?.lines.map(({ variantId, uom }) => ({
         ...{ itemCode: book.variant(variantId)?.key, uom, quantity: 2, rate: 12.5, discountPercentage: 0 },
       })),
     }
   }
-  const claim = () => ({
+  const claim = (description = 'To the port') => ({
     ...{ ...of('Tamarind Lane Trading'), employee: services.book.staff.find(one => one.companyId === 1)?.key },
-    expenses: [{ expenseDate: day, expenseType: 'Courier', description: 'To the port', amount: 12.346 }],
+    expenses: [{ expenseDate: day, expenseType: 'Courier', description, amount: 12.346 }],
   })
 
   it.each([
@@ -157,5 +157,23 @@ describe('a draft', () => {
     await expect(save('third')).rejects.toThrow()
     await save('third')
     expect(kept()).toBe(before + 3)
+  })
+
+  it.each([
+    ['create_sales_invoice', 'sales', invoice],
+    ['create_expense_claim', 'expenses', claim],
+  ] as const)('is found by %s among all that others have made since', async (endpoint, of, input) => {
+    const colleague = await signIn()
+    const save = (by: ApiClient, note: string) =>
+      by.request({
+        ...{ method: 'POST', path: desktopApiPath(endpoint), formKey: note },
+        body: { payload: input(note), submit: 0 },
+      })
+    services.switches.fault({ path: desktopApiPath(endpoint), drop: 'after' })
+    await expect(save(client, 'Mine')).rejects.toThrow()
+    for (let other = 1; other <= 10; other++) await save(colleague, `Theirs ${other}`)
+    const before = services.book[of].length
+    await save(client, 'Mine')
+    expect(services.book[of]).toHaveLength(before)
   })
 })

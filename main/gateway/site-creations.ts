@@ -4,9 +4,6 @@ import { search } from '../../shared/requests/common.ts'
 import { holds } from '../../shared/same-values.ts'
 import type { ApiRequest } from './api-request.ts'
 
-/** So many records that could be it are looked at more closely, the newest first. */
-const MOST_ALIKE = 5
-
 const LOOK_TIMEOUT = 5_000
 
 /** A record that a workspace is asked to make. */
@@ -98,7 +95,7 @@ export const findCreated = async (
 ): Promise<{ id: string } | null> => {
   const { wanted, isAlike, form } = creation
   const alike = (await listed(ask, creation)).filter(row => isAlike(row) && !isKnown(row.id))
-  for (const { id } of alike.slice(0, MOST_ALIKE)) {
+  for (const { id } of alike) {
     if (typeof id !== 'string') continue
     const saved = await read(ask, [form[0], { ...form[1], name: id }])
     // A country alone makes no address: the site may not have kept it.
