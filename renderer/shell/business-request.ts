@@ -3,7 +3,7 @@ import { desktopApiPath, type GetEndpoint, type PostEndpoint } from '../../share
 import { failureKind, KnownFailure } from '../../shared/failures.ts'
 import type { Asks, Gives } from '../../shared/requests/index.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
-import { ownChanges } from './query-client.ts'
+import { ownChanges, queryClient, readAnew } from './query-client.ts'
 
 /** Reads one of the business endpoints. The main process has read the answer as the endpoint's description says. */
 export const readBusiness = async <E extends GetEndpoint>(
@@ -66,6 +66,8 @@ export const confirmed = async <T>(change: Promise<T>, isNewDraft = false): Prom
     return await change
   } catch (failure) {
     if (failureKind(failure) !== 'unavailable') throw failure
+    // The notice sends people to the list, which may have been read a moment before.
+    if (isNewDraft) void readAnew(queryClient, { queryKey: ['module'] })
     throw new UnconfirmedChange(failure, isNewDraft)
   }
 }

@@ -5,6 +5,7 @@ import { useAppStore } from './app-store.ts'
 import { scriptBridge } from './bridge.fixture.ts'
 import { readBusiness, UnconfirmedChange, writeBusiness } from './business-request.ts'
 import { navigate, pathname } from './hash-router.tsx'
+import { queryClient } from './query-client.ts'
 import { useSaving } from './saving.ts'
 import { vynSession } from './sessions.fixture.ts'
 
@@ -62,6 +63,15 @@ it('says in the form of a new draft that saving it again is safe, until the form
   expect(result.current.failure).toBe('')
   expect(await failureOf(read)).toBe('No network.')
   expect(result.current.formKey).not.toBe(first)
+})
+
+it('has the list read again that tells whether a draft is there', async () => {
+  const { bridge } = scriptBridge()
+  bridge.api.mockRejectedValue(new KnownFailure('unavailable', 'No network.'))
+  const list = ['module', 'expenses', { page: 1 }]
+  queryClient.setQueryData(list, [])
+  await expect(writeDraft()).rejects.toThrow(UnconfirmedChange)
+  expect(queryClient.getQueryState(list)?.isInvalidated).toBe(true)
 })
 
 it('moves nobody who has left, though the next page is still to be drawn', async () => {
