@@ -54,7 +54,8 @@ it('says in the form of a new draft that saving it again is safe, until the form
     return result.current.failure
   }
   const { formKey: first } = result.current
-  const safe = /^Orvanta could not confirm that this draft was saved. It is safe to press “Save to drafts” again/
+  const safe =
+    /^Orvanta could not confirm that this draft was saved. Check your connection, then press “Save to drafts” again: that is safe/
   expect(await failureOf(read)).toBe('No network.')
   expect(await failureOf(writeDraft)).toMatch(safe)
   expect(await failureOf(read)).toMatch(safe)
