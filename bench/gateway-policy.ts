@@ -19,7 +19,6 @@ const requests: Record<string, RendererApiRequest> = {
   'an invoice of 100 lines': {
     method: 'POST',
     path: desktopApiPath('create_sales_invoice'),
-    formKey: '3f1c9a52-7d0e-4b68-9a1f-5c2e8d7b6a40',
     body: {
       submit: 0,
       payload: {

@@ -1,7 +1,7 @@
 // Business requests as the screens make them, through the bridge of the running application, compared with the books
 // of the services. Both back ends show the same business.
 
-import { createHash, randomUUID } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -11,7 +11,6 @@ import { dashboardFigures } from '../local-services/business/index.ts'
 import { invoicePdf } from '../local-services/business/invoice-pdf.ts'
 import { moneyNumber, priceNumber } from '../local-services/business/money.ts'
 import type { Document, Sale, Stamped } from '../local-services/business/records.ts'
-import { needsFormKey } from '../shared/api-request.ts'
 import type { DashboardFilters, DashboardSnapshot } from '../shared/dashboard.ts'
 import { desktopApiPath, rendererPostApiEndpoints } from '../shared/endpoint-policy.ts'
 import type { LoginRequest } from '../shared/session.ts'
@@ -60,11 +59,10 @@ const signIn = async ({ provider }: Side, who = 'mara') => {
 // biome-ignore lint/suspicious/noExplicitAny: answers are compared field by field
 const ask = (endpoint: string, values: Record<string, unknown> = {}): Promise<any> => {
   const path = desktopApiPath(endpoint)
-  const formKey = needsFormKey(endpoint) ? randomUUID() : undefined
   return application.onScreen(
     (orvanta, request) => orvanta.api(request),
     rendererPostApiEndpoints.some(name => name === endpoint)
-      ? ({ method: 'POST', path, body: values, formKey } as const)
+      ? ({ method: 'POST', path, body: values } as const)
       : ({ method: 'GET', path, params: values } as const),
   )
 }

@@ -9,7 +9,7 @@ export interface ApiRequest {
   body?: unknown
   /** Something has changed since the same was asked before: nothing that was read until then will do. */
   anew?: boolean
-  /** Of the form that makes this one draft, and no second one. */
+  /** Of the form that makes this one draft, and no second one. No service hears of it. */
   formKey?: string
   /** 30 seconds when absent. */
   timeout?: number

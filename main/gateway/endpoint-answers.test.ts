@@ -1,9 +1,7 @@
 // Whatever the screens may ask for, both back ends of this machine answer it in the form that the screens read.
 
-import { randomUUID } from 'node:crypto'
 import { expect, it } from 'vitest'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
-import { needsFormKey } from '../../shared/api-request.ts'
 import { fields, isRecord } from '../../shared/checks.ts'
 import { dashboardSnapshot } from '../../shared/dashboard.ts'
 import { type GetEndpoint, type PostEndpoint, rendererApiRequestPolicy } from '../../shared/endpoint-policy.ts'
@@ -116,8 +114,7 @@ it.each<[string, string[], string[]]>([
   const ask = async (endpoint: GetEndpoint | PostEndpoint, values: Record<string, unknown> = {}): Promise<any> => {
     const entry = rendererApiRequestPolicy.find(one => one.endpoint === endpoint)
     const { method, path } = entry ?? { method: 'GET', path: '' }
-    const formKey = needsFormKey(endpoint) ? randomUUID() : undefined
-    const request = method === 'GET' ? { method, path, params: values } : { method, path, body: values, formKey }
+    const request = method === 'GET' ? { method, path, params: values } : { method, path, body: values }
     assertRendererApiRequest(request)
     asked.add(endpoint)
     try {

@@ -1,6 +1,6 @@
 import { act } from '@testing-library/react'
 import { vi } from 'vitest'
-import { needsFormKey, type RendererApiRequest } from '../../shared/api-request.ts'
+import type { RendererApiRequest } from '../../shared/api-request.ts'
 import { policyByPath } from '../../shared/endpoint-policy.ts'
 import { businessRequests } from '../../shared/requests/index.ts'
 
@@ -9,8 +9,6 @@ const refuse = (request: RendererApiRequest): void => {
   const entry = policyByPath.get(request.path)
   if (!entry) throw new Error(`${request.path} is no endpoint`)
   businessRequests[entry.endpoint].asks.read(request.method === 'GET' ? (request.params ?? {}) : request.body)
-  const hasFormKey = request.method === 'POST' && request.formKey !== undefined
-  if (hasFormKey !== needsFormKey(entry.endpoint)) throw new Error(`${request.path} and its form’s key`)
 }
 
 type Listener = (payload?: unknown) => void

@@ -1,5 +1,4 @@
 import { describe, expect, it } from 'vitest'
-import { needsFormKey } from '../../../shared/api-request.ts'
 import type { Fields } from '../../../shared/checks.ts'
 import { policyByPath, rendererApiRequestPolicy } from '../../../shared/endpoint-policy.ts'
 import { Misfit } from '../../../shared/requests/shapes.ts'
@@ -48,7 +47,8 @@ describe('the form of a request', () => {
     [false, { method: 'POST', path: api('delete_product') }],
     [false, { method: 'POST', path: api('delete_product'), body: { name: 'a' }, params: undefined }],
     [true, { method: 'POST', path: api('delete_product'), body: { name: 'a' } }],
-    [false, { method: 'POST', path: api('delete_product'), body: { name: 'a' }, formKey }],
+    [true, { method: 'POST', path: api('delete_product'), body: { name: 'a' }, formKey }],
+    [false, { method: 'POST', path: api('delete_product'), body: { name: 'a' }, formKey: 'the same' }],
     [false, { method: 'GET', path, params: dates, formKey }],
     [false, [{ method: 'GET', path, params: dates }]],
     [false, null],
@@ -72,9 +72,7 @@ const check = (endpoint: string, valid: Fields, cases: Case[]) =>
     const path = api(endpoint)
     const isRead = policyByPath.get(path)?.method === 'GET'
     const request = (values: Fields) =>
-      isRead
-        ? { method: 'GET', path, params: values }
-        : { method: 'POST', path, body: values, ...(needsFormKey(endpoint) && { formKey }) }
+      isRead ? { method: 'GET', path, params: values } : { method: 'POST', path, body: values }
     it('takes what it needs and no unknown key', () => {
       expect(passes(request(valid))).toBe(true)
       expect(passes(request({ ...valid, unknown: undefined }))).toBe(false)
@@ -225,17 +223,6 @@ describe('contacts', () => {
   check('set_product_archived', { name: 'Lamp', archived: false }, [[false, { kind: 'supplier' }]])
 })
 
-it.each([undefined, '', 'the same as before', [formKey]])('a draft is made by one form, not by %j', given => {
-  const payload = { company: 'Acme', employee: 'Ada', postingDate: '2025-01-15' }
-  const expenses = [{ expenseDate: '2025-01-15', expenseType: 'Travel', amount: 7.5 }]
-  const request = {
-    method: 'POST',
-    path: api('create_expense_claim'),
-    body: { payload: { ...payload, expenses }, submit: 0 },
-  }
-  expect([passes({ ...request, formKey }), passes({ ...request, formKey: given })]).toEqual([true, false])
-})
-
 describe('expense claims', () => {
   const expense = { expenseDate: '2025-01-15', expenseType: 'Travel', amount: 7.5 }
   const payload = { company: 'Acme', employee: 'Ada', postingDate: '2025-01-15', expenses: [expense] }
@@ -309,7 +296,7 @@ describe('sales invoices', () => {
         missing -= more
       }
       expect(Buffer.byteLength(JSON.stringify(body))).toBe(bytes)
-      return passes({ method: 'POST', path: api('create_sales_invoice'), body, formKey })
+      return passes({ method: 'POST', path: api('create_sales_invoice'), body })
     }
     expect([sized(262_144), sized(262_145)]).toEqual([true, false])
   })

@@ -1,4 +1,4 @@
-import { needsFormKey, type RendererApiRequest, UNSUPPORTED_REQUEST } from '../../../shared/api-request.ts'
+import { type RendererApiRequest, UNSUPPORTED_REQUEST } from '../../../shared/api-request.ts'
 import { isRecord, isUuid, z } from '../../../shared/checks.ts'
 import { policyByPath, type RendererApiEntry } from '../../../shared/endpoint-policy.ts'
 import { businessRequests } from '../../../shared/requests/index.ts'
@@ -43,9 +43,6 @@ export function assertRendererApiRequest(value: unknown): asserts value is Rende
   const { data: request } = requestShape.safeParse(value)
   if (!request) throw refusal(new Misfit('a request'))
   const { endpoint } = requestEntry(request)
-  const hasFormKey = request.method === 'POST' && request.formKey !== undefined
-  if (hasFormKey !== needsFormKey(endpoint))
-    throw refusal(new Misfit(`${endpoint}: a form’s key for its one draft alone`))
   assertFits(
     endpoint,
     businessRequests[endpoint].asks,
