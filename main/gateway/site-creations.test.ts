@@ -152,7 +152,8 @@ describe('a draft', () => {
     const id = await save('first')
     expect([kept(), services.book[of].find(({ key }) => key === id)?.draft]).toEqual([before + 1, true])
     expect(await save('second')).not.toBe(id)
-    // One more of the same, whose first request never arrived, is none of the earlier ones.
+    // One more of the same, whose first request never arrived, is none of the earlier ones, though these weren’t listed.
+    services.switches.fault({ path: desktopApiPath('list_records'), status: 503 })
     services.switches.fault({ path: desktopApiPath(endpoint), drop: 'before' })
     await expect(save('third')).rejects.toThrow()
     await save('third')
