@@ -731,7 +731,7 @@ it.each([
 
 it('adds each scanned code for itself, and names those that are unknown, also for who goes on to save', async () => {
   const lamp = { ...desk, itemCode: 'LAMP', itemName: 'Lamp' }
-  const codes: Record<string, unknown> = { 11: desk, 22: lamp, DESK: desk, LAMP: lamp }
+  const codes: Record<string, unknown> = { 11: desk, 22: lamp, 2299: lamp, DESK: desk, LAMP: lamp }
   const found = ({ item_query = '' }: Params) => options({ items: [codes[item_query] ?? []].flat() })
   let answer = () => {}
   const late = new Promise<void>(resolve => (answer = resolve))
@@ -758,8 +758,8 @@ it('adds each scanned code for itself, and names those that are unknown, also fo
   await maySave('Save to drafts')
 
   await user.click(field)
-  await user.keyboard('22{Enter}')
-  await waitFor(() => expect(control('Lamp quantity').value).toBe('3'))
+  await user.keyboard('22{Enter}2299{Enter}')
+  await waitFor(() => expect(control('Lamp quantity').value).toBe('4'))
   expect(screen.getByText('Not found: 99, 98')).toBeDefined()
   await press('Dismiss')
   expect(screen.queryByText(/^Not found/)).toBeNull()

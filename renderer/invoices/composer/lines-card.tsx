@@ -113,9 +113,8 @@ export const LinesCard = ({
   const field = useRef<HTMLInputElement>(null)
   const [told, setTold] = useState('')
 
-  const add = (product: ProductOption, text: string) => {
+  const add = (product: ProductOption) => {
     onAdd(product)
-    sought.forget(text)
     const before = lines.find(({ itemCode }) => itemCode === product.itemCode)
     setTold(`${product.itemName} added${before ? ` to the ${before.quantity} there` : ''}`)
   }
@@ -132,7 +131,7 @@ export const LinesCard = ({
     const [product, ...others] = found
     if (product && others.length === 0) {
       sought.settle()
-      add(product, code)
+      add(product)
       return
     }
     sought.settle(product ? 'Several found' : 'Not found')
@@ -205,8 +204,9 @@ export const LinesCard = ({
             onClose={() => setOpen(false)}
             onPick={product => {
               free()
+              sought.choose(search.trim())
               if (stale) sought.lookUp(soughtAs(product))
-              else add(product, search)
+              else add(product)
             }}
           />
           {sought.note && (

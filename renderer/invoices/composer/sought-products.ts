@@ -11,7 +11,7 @@ import type { InvoiceForm } from './invoice-form.ts'
 interface SoughtProduct {
   code: string
   /** Why nothing was added. Stays until somebody has taken note of it. */
-  missed?: string
+  missed?: 'Not found' | 'Several found'
 }
 
 export type SoughtProducts = ReturnType<typeof useSoughtProducts>
@@ -44,10 +44,10 @@ export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: 
       .map(reason => `${reason}: ${told.flatMap(one => (one.missed === reason ? one.code : [])).join(', ')}`)
       .join(' · '),
     lookUp: (code: string) => setAll(now => [...now, { code }]),
-    settle: (missed?: string) =>
+    settle: (missed?: SoughtProduct['missed']) =>
       setAll(now => now.flatMap(one => (one !== next ? one : missed ? { ...one, missed } : []))),
-    /** Something was added that was searched for with this text. */
-    forget: (text: string) => setAll(now => now.filter(({ code, missed }) => !missed || !text.includes(code))),
+    /** One of the several that this text has found was picked. */
+    choose: (text: string) => setAll(now => now.filter(one => one.missed !== 'Several found' || one.code !== text)),
     dismiss: () => setAll(now => now.filter(({ missed }) => !missed && !lookup.error)),
     clear: () => setAll([]),
   }
