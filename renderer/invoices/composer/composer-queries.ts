@@ -28,7 +28,11 @@ const optionsQuery = ({ company, location, customerQuery, itemQuery }: OptionsRe
   const { queryKey, queryFn: read } = businessQuery(['sales-invoice-options'], 'sales_invoice_options', params)
   return queryOptions({
     queryKey,
-    queryFn: async (): Promise<SalesInvoiceOptions> => ({ ...(await read()), requestedWarehouse: location }),
+    queryFn: async (): Promise<SalesInvoiceOptions> => ({
+      ...(await read()),
+      requestedWarehouse: location,
+      requestedItems: itemQuery,
+    }),
   })
 }
 

@@ -694,7 +694,7 @@ const outdate = () => act(() => client.invalidateQueries({ queryKey: ['sales-inv
 it.each<[string, () => unknown]>([
   ['after a minute without a live connection', () => vi.setSystemTime(Date.now() + 61_000)],
   ['after a live event, before the list is read again', outdate],
-  ['while a search is on its way', () => type('Add a product', 'oak')],
+  ['while a search is on its way', () => outdate().then(() => type('Add a product', 'oak'))],
 ])('adds what is clicked in the list at its new price %s', async (_, pass) => {
   start()
   fireEvent.focus(await screen.findByRole('combobox', { name: 'Add a product' }))
@@ -710,6 +710,28 @@ it.each<[string, () => unknown]>([
   await waitFor(() => expect(control('Oak desk price').value).toBe('500'))
 })
 
+it('adds what is picked at a price that may have changed, and no other in its place', async () => {
+  // One has the other's SKU, and its name within its own.
+  const [oak, large] = ['Oak desk', 'Large Oak desk'].map(itemName => ({
+    ...dearer,
+    itemCode: itemName,
+    itemName,
+    sku: '1',
+  }))
+  server.options = () => options({ items: [oak, large] })
+  start()
+  await button('Save to drafts')
+  await outdate()
+  await pick('Add a product', /^Oak desk/)
+  await screen.findByLabelText('Oak desk quantity')
+
+  server.options = () => options({ items: [large] })
+  await outdate()
+  await pick('Add a product', /^Oak desk/)
+  await screen.findByText('Not found: Oak desk')
+  expect([control('Oak desk quantity').value, screen.queryByLabelText('Large Oak desk quantity')]).toEqual(['1', null])
+})
+
 it.each([
   ['at its new price', false, '500'],
   ['unless it was given up', true, undefined],
@@ -721,7 +743,7 @@ it.each([
   const failed = 'Invoice options could not be refreshed. Your draft has been kept.'
   await screen.findByText(failed)
   await pick('Add a product', /Oak desk/)
-  await screen.findByText('Not looked up yet: DESK')
+  await screen.findByText('Not looked up yet: Oak desk')
   if (isGivenUp) await press('Dismiss')
   server.options = () => options({ items: [dearer] })
   await press('Try again')
@@ -731,7 +753,7 @@ it.each([
 
 it('adds each scanned code for itself, and names those that are unknown, also for who goes on to save', async () => {
   const lamp = { ...desk, itemCode: 'LAMP', itemName: 'Lamp' }
-  const codes: Record<string, unknown> = { 11: desk, 22: lamp, 2299: lamp, DESK: desk, LAMP: lamp }
+  const codes: Record<string, unknown> = { 11: desk, 22: lamp, 2299: lamp }
   const found = ({ item_query = '' }: Params) => options({ items: [codes[item_query] ?? []].flat() })
   let answer = () => {}
   const late = new Promise<void>(resolve => (answer = resolve))

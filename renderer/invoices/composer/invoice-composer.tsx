@@ -316,7 +316,7 @@ export const SalesInvoiceComposer = ({
           hasDiscounts={!isPlain}
           search={productSearch}
           waiting={!isAnswered || request.itemQuery !== itemQuery || own.isAwaited}
-          stale={asked.isStale}
+          staleSearch={asked.isStale ? options?.requestedItems : undefined}
           sought={sought}
           onSearch={setProductSearch}
           onAdd={product => {

@@ -87,7 +87,7 @@ export const LinesCard = ({
   hasDiscounts,
   search,
   waiting,
-  stale,
+  staleSearch,
   sought,
   onSearch,
   onAdd,
@@ -102,8 +102,8 @@ export const LinesCard = ({
   search: string
   /** The products still belong to an earlier search. */
   waiting: boolean
-  /** Their prices may have changed. What is picked of them is looked up. */
-  stale: boolean
+  /** What the products were found by, when their prices may have changed. What is picked is then looked up by it. */
+  staleSearch: string | undefined
   sought: SoughtProducts
   onSearch: (text: string) => void
   onAdd: (product: ProductOption) => void
@@ -127,7 +127,7 @@ export const LinesCard = ({
   // Before the next key is heard.
   useLayoutEffect(() => {
     if (!sought.found) return
-    const { code, products: found } = sought.found
+    const { text, products: found } = sought.found
     const [product, ...others] = found
     if (product && others.length === 0) {
       sought.settle()
@@ -138,9 +138,9 @@ export const LinesCard = ({
     const input = field.current
     if (!product || open || search !== '' || !input || document.activeElement !== input) return
     // Whoever typed a word chooses from the list. The next code takes its place.
-    input.value = code
+    input.value = text
     input.select()
-    onSearch(code)
+    onSearch(text)
     setOpen(true)
   })
 
@@ -205,7 +205,7 @@ export const LinesCard = ({
             onPick={product => {
               free()
               sought.choose(search.trim())
-              if (stale) sought.lookUp(soughtAs(product))
+              if (staleSearch !== undefined) sought.lookUp(staleSearch, product)
               else add(product)
             }}
           />

@@ -1,15 +1,16 @@
-// Products that are looked up by their codes before they are added: what a barcode scanner types, and what was picked at
-// a price that may have changed.
+// Products that are looked up before they are added: what a barcode scanner types, and what was picked at a price that
+// may have changed.
 
 import { useState } from 'react'
-import { beginning } from '../../../shared/plain-checks.ts'
-import { soughtInInvoices } from '../../../shared/requests/invoices.ts'
 import { useInvoiceOptions } from './composer-queries.ts'
 import type { ProductOption } from './draft-lines.ts'
 import type { InvoiceForm } from './invoice-form.ts'
 
 interface SoughtProduct {
-  code: string
+  /** What it is searched for by. */
+  text: string
+  /** The one that was picked: no other is taken in its place. */
+  picked?: ProductOption
   /** Why nothing was added. Stays until somebody has taken note of it. */
   missed?: 'Not found' | 'Several found'
 }
@@ -17,6 +18,13 @@ interface SoughtProduct {
 export type SoughtProducts = ReturnType<typeof useSoughtProducts>
 
 export const soughtAs = ({ sku, itemCode, itemName }: ProductOption): string => (sku ?? itemCode) || itemName
+
+/** Others may have the text in their names, or in longer codes. */
+const matches = ({ text, picked }: SoughtProduct, products: readonly ProductOption[]): readonly ProductOption[] => {
+  if (picked) return products.filter(({ itemCode }) => itemCode === picked.itemCode)
+  const exact = products.filter(one => soughtAs(one) === text)
+  return exact.length > 0 ? exact : products
+}
 
 /** Each is looked up for itself, in the order in which they came. They wait while the prices' currency isn't known. */
 export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: boolean) => {
@@ -26,28 +34,28 @@ export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: 
     company: isPriced && next ? company : '',
     location,
     customerQuery: '',
-    itemQuery: beginning(next?.code ?? '', soughtInInvoices.maximum),
+    itemQuery: next?.text ?? '',
   })
-  const items = next && !lookup.isStale && !lookup.isPlaceholderData ? lookup.data?.items : undefined
-  // Others may have it in their names, or in longer codes.
-  const exact = items?.filter(one => soughtAs(one) === next?.code)
+  const items = !lookup.isStale && !lookup.isPlaceholderData ? lookup.data?.items : undefined
 
-  const told = all.flatMap(({ code, missed = lookup.error && 'Not looked up yet' }) => (missed ? { code, missed } : []))
+  const told = all.flatMap(({ missed = lookup.error && 'Not looked up yet', text, picked }) =>
+    missed ? { missed, name: picked?.itemName ?? text } : [],
+  )
   const reasons = [...new Set(told.map(({ missed }) => missed))]
   return {
     isAwaited: next !== undefined && !lookup.error,
     error: lookup.error,
     /** What the next one has found. It is then to be settled. */
-    found: next && items && { code: next.code, products: exact?.length ? exact : items },
+    found: next && items && { text: next.text, products: matches(next, items) },
     /** Names those for which nothing was added. */
     note: reasons
-      .map(reason => `${reason}: ${told.flatMap(one => (one.missed === reason ? one.code : [])).join(', ')}`)
+      .map(reason => `${reason}: ${told.flatMap(one => (one.missed === reason ? one.name : [])).join(', ')}`)
       .join(' · '),
-    lookUp: (code: string) => setAll(now => [...now, { code }]),
+    lookUp: (text: string, picked?: ProductOption) => setAll(now => [...now, { text, picked }]),
     settle: (missed?: SoughtProduct['missed']) =>
       setAll(now => now.flatMap(one => (one !== next ? one : missed ? { ...one, missed } : []))),
     /** One of the several that this text has found was picked. */
-    choose: (text: string) => setAll(now => now.filter(one => one.missed !== 'Several found' || one.code !== text)),
+    choose: (text: string) => setAll(now => now.filter(one => one.missed !== 'Several found' || one.text !== text)),
     dismiss: () => setAll(now => now.filter(({ missed }) => !missed && !lookup.error)),
     clear: () => setAll([]),
   }
