@@ -751,6 +751,24 @@ it.each([
   expect(screen.queryByLabelText<HTMLInputElement>('Oak desk price')?.value).toBe(price)
 })
 
+/** As from a slow network: a scanner is faster. */
+const slowly = (answer: () => Answer) =>
+  new Promise(resolve => setTimeout(resolve, 100)).then(answer) as unknown as Answer
+
+it('adds the codes of a search that failed as soon as the next one is scanned', async () => {
+  const lamp = { ...desk, itemCode: 'LAMP', itemName: 'Lamp' }
+  server.options = ({ item_query }) => (item_query ? missing() : options())
+  start()
+  const user = userEvent.setup()
+  await user.click(await screen.findByRole('combobox', { name: 'Add a product' }))
+  await user.keyboard('11{Enter}')
+  await screen.findByText('Not looked up yet: 11')
+  server.options = ({ item_query }) => slowly(() => options({ items: [item_query === '11' ? desk : lamp] }))
+  await user.keyboard('22{Enter}')
+  await screen.findByLabelText('Lamp quantity')
+  expect([control('Oak desk quantity').value, screen.queryByText(/^Not looked up/)]).toEqual(['1', null])
+})
+
 it('adds each scanned code for itself, and names those that are unknown, also for who goes on to save', async () => {
   const lamp = { ...desk, itemCode: 'LAMP', itemName: 'Lamp' }
   const codes: Record<string, unknown> = { 11: desk, 22: lamp, 2299: lamp }

@@ -51,7 +51,11 @@ export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: 
     note: reasons
       .map(reason => `${reason}: ${told.flatMap(one => (one.missed === reason ? one.name : [])).join(', ')}`)
       .join(' · '),
-    lookUp: (text: string, picked?: ProductOption) => setAll(now => [...now, { text, picked }]),
+    lookUp: (text: string, picked?: ProductOption) => {
+      setAll(now => [...now, { text, picked }])
+      // It would wait behind one that has failed.
+      if (lookup.error) void lookup.refetch()
+    },
     settle: (missed?: SoughtProduct['missed']) =>
       setAll(now => now.flatMap(one => (one !== next ? one : missed ? { ...one, missed } : []))),
     /** One of the several that this text has found was picked. */
