@@ -769,6 +769,20 @@ it('adds the codes of a search that failed as soon as the next one is scanned', 
   expect([control('Oak desk quantity').value, screen.queryByText(/^Not looked up/)]).toEqual(['1', null])
 })
 
+it('adds a scanned product though something else changed while it was looked up', async () => {
+  server.options = ({ item_query }) => (item_query ? slowly(options) : options())
+  start()
+  const user = userEvent.setup()
+  await user.click(await screen.findByRole('combobox', { name: 'Add a product' }))
+  await user.keyboard('11{Enter}')
+  const change = client.getQueryCache().subscribe(({ query }) => {
+    if (query.state.status !== 'success' || !JSON.stringify(query.queryKey).includes('"11"')) return
+    change()
+    void client.invalidateQueries({ refetchType: 'none' })
+  })
+  await screen.findByLabelText('Oak desk quantity')
+})
+
 it('adds each scanned code for itself, and names those that are unknown, also for who goes on to save', async () => {
   const lamp = { ...desk, itemCode: 'LAMP', itemName: 'Lamp' }
   const codes: Record<string, unknown> = { 11: desk, 22: lamp, 2299: lamp }

@@ -1,7 +1,7 @@
 // Products that are looked up before they are added: what a barcode scanner types, and what was picked at a price that
 // may have changed.
 
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useInvoiceOptions } from './composer-queries.ts'
 import type { ProductOption } from './draft-lines.ts'
 import type { InvoiceForm } from './invoice-form.ts'
@@ -36,6 +36,11 @@ export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: 
     customerQuery: '',
     itemQuery: next?.text ?? '',
   })
+  // It has changed while it was read. Whoever waits at the till doesn't wait for the live events' next turn.
+  const isMissed = lookup.data !== undefined && lookup.isStale && !lookup.isFetching && !lookup.error
+  useEffect(() => {
+    if (isMissed) void lookup.refetch()
+  }, [isMissed, lookup.refetch])
   const items = !lookup.isStale && !lookup.isPlaceholderData ? lookup.data?.items : undefined
 
   const told = all.flatMap(({ missed = lookup.error && 'Not looked up yet', text, picked }) =>
