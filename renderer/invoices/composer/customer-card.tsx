@@ -62,7 +62,7 @@ export const CustomerCard = ({
         emptyText="No matching customers found."
         waiting={waiting}
         onText={text => {
-          if (customer) onChange(null)
+          onChange(null)
           onSearch(text)
           setOpen(true)
         }}

@@ -105,6 +105,11 @@ const pick = async (field: string, choice: RegExp) => {
   fireEvent.focus(await screen.findByRole('combobox', { name: field }))
   fireEvent.click(await screen.findByRole('option', { name: choice }))
 }
+const choose = async (field: string, choice: string) => {
+  const user = userEvent.setup()
+  await user.click(await screen.findByRole('combobox', { name: field }))
+  await user.click(await screen.findByRole('option', { name: choice }))
+}
 const estimate = () => screen.getByRole('region', { name: 'Draft estimate' }).textContent
 const mayNotSave = (label: string) => waitFor(async () => expect((await button(label)).disabled).toBe(true))
 const maySave = (label: string) => waitFor(async () => expect((await button(label)).disabled).toBe(false))
@@ -234,11 +239,6 @@ it('has the tax template, the location and the customer back after a wrong click
           customers: [],
         })
   start({}, erpnextSession(), { warehouse: 'Main store' })
-  const user = userEvent.setup()
-  const choose = async (field: string, choice: string) => {
-    await user.click(await screen.findByRole('combobox', { name: field }))
-    await user.click(await screen.findByRole('option', { name: choice }))
-  }
   const chosen = () =>
     ['Tax template', 'Business location'].map(name => screen.getByRole('combobox', { name }).textContent)
   await pick('Select customer', /Delmar/)
@@ -858,6 +858,17 @@ it('takes a customer at once while the choices are read again', async () => {
   await waitFor(() => expect(client.isFetching()).toBe(1))
   fireEvent.click(choice)
   expect(control('Select customer').value).toBe('Delmar Hotels')
+})
+
+it('searches for who is typed while another company is still asked for the customer of before', async () => {
+  server.options = ({ company }) => (company === 'North Wind' ? slowly(options) : options({ company, customers: [] }))
+  start({ initialCustomerId: 'CUST-1' }, erpnextSession(), { company: 'South Wind' })
+  await screen.findByText(/^South Wind doesn’t have this customer/)
+  await choose('Company', 'North Wind')
+  type('Select customer', 'sea')
+  await screen.findByRole('option', { name: /Delmar/ })
+  expect(control('Select customer').value).toBe('sea')
+  expect(asked('sales_invoice_options').at(-1)).toMatchObject({ customer_query: 'sea' })
 })
 
 it('searches customers for no more than may be sent, also over a chosen one', async () => {
