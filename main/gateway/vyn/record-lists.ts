@@ -10,8 +10,11 @@ export interface Period {
 
 interface Kept {
   list: Promise<NativeList>
-  /** As the clock's `elapsed` tells it; endless while it is being read. */
-  until: number
+  /** When its reading ended, as the clock's `elapsed` tells it; endless while it is being read. */
+  readAt: number
+  lasts: number
+  /** The pages that were cut from it. */
+  given: Set<unknown>
 }
 
 const KEPT_MS = 30_000
@@ -40,8 +43,8 @@ export class RecordLists {
   }
 
   /**
-   * The whole list, for one of its pages. The first page is read anew, and so is one that something has changed since it
-   * was asked for; the others are cut from what was read before.
+   * The whole list, for one of its pages. The first page is read anew, the others are cut from what was read before. A
+   * change makes all pages ask `anew`, and one reading soon after it serves them; later, another change may be the reason.
    */
   async forPage(
     path: VynList,
@@ -52,22 +55,26 @@ export class RecordLists {
     const key = JSON.stringify([path, selection])
     const begun = this.clock.elapsed()
     const kept = this.kept.get(key)
-    if (kept && begun < kept.until && Number(page) > 1 && !anew) return kept.list
+    const isYoung = kept && begun - kept.readAt < (anew ? KEPT_MS : kept.lasts)
+    if (isYoung && Number(page) > 1 && !(anew && kept.given.has(page))) {
+      kept.given.add(page)
+      return kept.list
+    }
     // It has its place from the beginning: an earlier reading that ends later doesn't take it, and who turns the page
     // meanwhile waits for this one.
     const whole = this.whole(path, params, period)
-    const reading: Kept = { list: whole, until: Number.POSITIVE_INFINITY }
+    const reading: Kept = { list: whole, readAt: Number.POSITIVE_INFINITY, lasts: KEPT_MS, given: new Set([page]) }
     this.kept.delete(key)
     this.kept.set(key, reading)
     const [oldest = ''] = this.kept.keys()
     if (this.kept.size > KEPT_LISTS) this.kept.delete(oldest)
     try {
       const list = await whole
-      const now = this.clock.elapsed()
-      reading.until = now + Math.max(KEPT_MS, (now - begun) * KEPT_PER_READING)
+      reading.readAt = this.clock.elapsed()
+      reading.lasts = Math.max(KEPT_MS, (reading.readAt - begun) * KEPT_PER_READING)
       return list
     } catch (failure) {
-      reading.until = 0
+      reading.readAt = Number.NEGATIVE_INFINITY
       throw failure
     }
   }

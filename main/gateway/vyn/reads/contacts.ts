@@ -33,18 +33,14 @@ const contactSummary = (record: Fields, kind: ContactKind, currency: string): Co
   }
 }
 
-export const contactList: EndpointHandler<'contact_list'> = async (vyn, values, { anew }) => {
+export const contactList: EndpointHandler<'contact_list'> = async (vyn, values) => {
   const { kind } = values
   companyName(vyn.session, values.company)
   const paging = pageParams(values)
-  const list = await vyn.lists.forPage(
-    `/${kind}s`,
-    { ...values, anew },
-    {
-      q: paging.search,
-      archived: values.archived ? 1 : undefined,
-    },
-  )
+  const list = await vyn.lists.forPage(`/${kind}s`, values, {
+    q: paging.search,
+    archived: values.archived ? 1 : undefined,
+  })
   const currency = list.currency || vyn.session.currency
   return { ...pageOf(list.items, paging, record => contactSummary(record, kind, currency)), currency, kind }
 }

@@ -54,7 +54,8 @@ describe('lists', () => {
     expect([await read(1), await read(2), await read(3)]).toEqual(['0', '25', '50'])
     expect(sent).toHaveLength(3)
     records = records.slice(1)
-    expect([await read(2), await read(3, {}, true), await read(2)]).toEqual(['25', '51', '26'])
+    // The change has reached page 2 as well, and the list was read since.
+    expect([await read(2), await read(3, {}, true), await read(2, {}, true)]).toEqual(['25', '51', '26'])
     expect(sent).toHaveLength(6)
     expect(await read(2, { invoice_view: 'due' })).toBeUndefined()
     records = records.slice(1)
@@ -82,15 +83,17 @@ describe('lists', () => {
       await clock.pass(100)
       return pagesOf(records)(request)
     })
-    for (const [page, requests] of [
+    for (const [page, requests, hasChanged] of [
       [1, 90],
       [2, 90],
       [3, 90],
       [4, 90],
       [3, 90],
       [1, 180],
+      [3, 180],
+      [2, 270, true],
     ] as const) {
-      await ask('list_records', { domain: 'wallet', ...march, page })
+      await ask('list_records', { domain: 'wallet', ...march, page }, hasChanged)
       expect(sent).toHaveLength(requests)
       await clock.pass(40_000)
     }

@@ -18,12 +18,12 @@ const changesOf = (movement: Fields, productId: string) => {
     })
 }
 
-export const productStockHistory: EndpointHandler<'product_stock_history'> = async (vyn, values, { anew }) => {
+export const productStockHistory: EndpointHandler<'product_stock_history'> = async (vyn, values) => {
   const productId = String(positiveId(values.name, 'product stock history'))
   companyName(vyn.session, values.company)
   const place = location(vyn.session, values.warehouse)
   const paging = pageParams(values)
-  const { items: movements } = await vyn.lists.forPage('/inventory/movements', { ...values, anew })
+  const { items: movements } = await vyn.lists.forPage('/inventory/movements', values)
   const changes = movements
     .filter(movement => !place || text(movement.location_id) === String(place.id))
     .flatMap(movement => changesOf(movement, productId))
