@@ -54,6 +54,9 @@ export const productListRecord: RowProjection = (record, currency, _session, pla
   }
 }
 
+const priceField = (name: string, label: string, price: unknown, currency: string) =>
+  priceOf(price) === '' ? undefined : field(name, label, price, 'Currency', currency)
+
 export const productDetail: DetailProjection = ({ id, record, currency }) => {
   const variations = variationsOf(record)
   const first = variations[0] ?? {}
@@ -73,8 +76,8 @@ export const productDetail: DetailProjection = ({ id, record, currency }) => {
       field('maintain_stock', 'Tracks inventory', bool(record.tracks_inventory), 'Check'),
       field('is_sales_item', 'Available for sale', bool(record.for_selling), 'Check'),
       field('actual_qty', 'Available quantity', availableQuantity(variations), 'Float'),
-      field('selling_price', 'Selling price', first.selling_price, 'Currency', currency),
-      field('buying_price', 'Purchase price', first.purchase_price, 'Currency', currency),
+      priceField('selling_price', 'Selling price', first.selling_price, currency),
+      priceField('buying_price', 'Purchase price', first.purchase_price, currency),
     ]),
     lineItems: variations.map(variation => ({
       variation_id: text(variation.id),

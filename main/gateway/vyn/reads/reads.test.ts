@@ -448,7 +448,10 @@ describe('the detail of', () => {
 
   it('a product whose purchase price the user may not see', async () => {
     const variations = [{ purchase_price: null, selling_price: '0.00' }, {}]
-    const { lineItems } = await detail('/products/1', { id: '1', variations }, 'inventory')
+    const { fields, lineItems } = await detail('/products/1', { id: '1', variations }, 'inventory')
+    expect(fields.flatMap(({ label }: { label: string }) => (label.endsWith('price') ? [label] : []))).toEqual([
+      'Selling price',
+    ])
     expect(lineItems).toMatchObject([
       { purchase_price: '', selling_price: 0 },
       { purchase_price: '', selling_price: '' },
