@@ -207,17 +207,21 @@ it('adds what is scanned faster than a slow network answers, and names what is u
     ({ companyId, forSale, archived, type }) => companyId === company?.id && forSale && !archived && type === 'single',
   )
   if (!one || !other) throw new Error('The books are empty')
+  await page.setViewport({ width: 1100, height: 600 })
   await go(page, '/sales/new')
   await control(page, 'Add a product').click()
   switches.fault({ path: 'orvanta.desktop_api.sales_invoice_options', delay: 700, times: 0 })
   for (const code of [one.key, '99-99', other.key, one.key]) await page.keyboard.type(`${code}\n`)
-  await shows(page, 'Not found: 99-99')
+  const note = page.locator('::-p-text(Not found: 99-99)')
+  await note.wait()
   const quantity = (name: string) =>
     control(page, `${name} quantity`)
       .map(found => (found as HTMLInputElement).value)
       .wait()
   await until('both of the one', async () => (await quantity(one.name)) === '2')
   expect(await quantity(other.name)).toBe('1')
+  // What came after it hasn't pushed it out of view.
+  expect(await (await note.waitHandle()).isIntersectingViewport({ threshold: 1 })).toBe(true)
 })
 
 it.each([

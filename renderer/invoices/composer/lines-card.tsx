@@ -111,6 +111,7 @@ export const LinesCard = ({
 }) => {
   const [open, setOpen] = useState(false)
   const field = useRef<HTMLInputElement>(null)
+  const note = useRef<HTMLDivElement>(null)
   const [told, setTold] = useState('')
 
   const add = (product: ProductOption) => {
@@ -143,6 +144,13 @@ export const LinesCard = ({
     onSearch(text)
     setOpen(true)
   })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever it says something else
+  useLayoutEffect(() => comeIntoView(note.current), [sought.note])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new line pushes it down, while the next one is scanned
+  useLayoutEffect(() => {
+    if (document.activeElement === field.current) comeIntoView(note.current)
+  }, [told])
 
   return (
     <ComposerTable
@@ -210,7 +218,7 @@ export const LinesCard = ({
             }}
           />
           {sought.note && (
-            <div key={sought.note} ref={comeIntoView} className={styles.note}>
+            <div ref={note} className={styles.note}>
               <Notice tone="warning" onDismiss={sought.dismiss}>
                 {sought.note}
               </Notice>
