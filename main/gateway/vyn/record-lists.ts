@@ -10,11 +10,8 @@ export interface Period {
 
 interface Kept {
   list: Promise<NativeList>
-  /** When its reading ended, as the clock's `elapsed` tells it; endless while it is being read. */
-  readAt: number
-  lasts: number
-  /** The pages that were cut from it. */
-  given: Set<unknown>
+  /** As the clock's `elapsed` tells it; endless while it is being read. */
+  until: number
 }
 
 const KEPT_MS = 30_000
@@ -43,8 +40,8 @@ export class RecordLists {
   }
 
   /**
-   * The whole list, for one of its pages. The first page is read anew, the others are cut from what was read before. A
-   * change makes all pages ask `anew`, and one reading soon after it serves them; later, another change may be the reason.
+   * The whole list, for one of its pages. The first page is read anew, and so is one that something has changed since it
+   * was asked for; the others are cut from what was read before.
    */
   async forPage(
     path: VynList,
@@ -55,26 +52,22 @@ export class RecordLists {
     const key = JSON.stringify([path, selection])
     const begun = this.clock.elapsed()
     const kept = this.kept.get(key)
-    const isYoung = kept && begun - kept.readAt < (anew ? KEPT_MS : kept.lasts)
-    if (isYoung && Number(page) > 1 && !(anew && kept.given.has(page))) {
-      kept.given.add(page)
-      return kept.list
-    }
+    if (kept && begun < kept.until && Number(page) > 1 && !anew) return kept.list
     // It has its place from the beginning: an earlier reading that ends later doesn't take it, and who turns the page
     // meanwhile waits for this one.
     const whole = this.whole(path, params, period)
-    const reading: Kept = { list: whole, readAt: Number.POSITIVE_INFINITY, lasts: KEPT_MS, given: new Set([page]) }
+    const reading: Kept = { list: whole, until: Number.POSITIVE_INFINITY }
     this.kept.delete(key)
     this.kept.set(key, reading)
     const [oldest = ''] = this.kept.keys()
     if (this.kept.size > KEPT_LISTS) this.kept.delete(oldest)
     try {
       const list = await whole
-      reading.readAt = this.clock.elapsed()
-      reading.lasts = Math.max(KEPT_MS, (reading.readAt - begun) * KEPT_PER_READING)
+      const now = this.clock.elapsed()
+      reading.until = now + Math.max(KEPT_MS, (now - begun) * KEPT_PER_READING)
       return list
     } catch (failure) {
-      reading.readAt = Number.NEGATIVE_INFINITY
+      reading.until = 0
       throw failure
     }
   }

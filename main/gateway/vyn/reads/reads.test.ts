@@ -54,13 +54,15 @@ describe('lists', () => {
     expect([await read(1), await read(2), await read(3)]).toEqual(['0', '25', '50'])
     expect(sent).toHaveLength(3)
     records = records.slice(1)
-    // The change has reached page 2 as well, and the list was read since.
-    expect([await read(2), await read(3, {}, true), await read(2, {}, true)]).toEqual(['25', '51', '26'])
+    expect([await read(2), await read(3, {}, true), await read(2)]).toEqual(['25', '51', '26'])
     expect(sent).toHaveLength(6)
     expect(await read(2, { invoice_view: 'due' })).toBeUndefined()
     records = records.slice(1)
     expect(await read(1)).toBe('2')
     expect(sent).toHaveLength(12)
+    // The screen has page 2 from before that: what is changed there goes from it all the same.
+    records = records.slice(1)
+    expect(await read(2, {}, true)).toBe('28')
   })
 
   it('are kept for their later pages for half a minute', async () => {
@@ -83,17 +85,15 @@ describe('lists', () => {
       await clock.pass(100)
       return pagesOf(records)(request)
     })
-    for (const [page, requests, hasChanged] of [
+    for (const [page, requests] of [
       [1, 90],
       [2, 90],
       [3, 90],
       [4, 90],
       [3, 90],
       [1, 180],
-      [3, 180],
-      [2, 270, true],
     ] as const) {
-      await ask('list_records', { domain: 'wallet', ...march, page }, hasChanged)
+      await ask('list_records', { domain: 'wallet', ...march, page })
       expect(sent).toHaveLength(requests)
       await clock.pass(40_000)
     }
