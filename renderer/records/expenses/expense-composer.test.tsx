@@ -286,6 +286,20 @@ it('keeps what stands there when the choices of the same company are read again'
   expect(await standing()).toEqual(['Meals', 'Ms Cleo'])
 })
 
+it.each([
+  ['a stored claim', 'EXP/1', 'P2 (no longer offered)'],
+  ['a new claim', undefined, 'No project'],
+])('brings no earlier project back when that of %s is closed', async (_, id, left) => {
+  const open = offered['North Wind'] as ExpenseClaimOptions
+  server.expense_claim_options = () => ({ ...open, projects: [...open.projects, { name: 'P2', project_name: 'Roof' }] })
+  show(id)
+  await choose('Project', 'Refit')
+  await choose('Project', 'Roof')
+  server.expense_claim_options = () => open
+  await act(() => client.invalidateQueries())
+  expect(await chosen('Project')).toBe(left)
+})
+
 it('changes a draft without giving it to somebody else', async () => {
   // The cache still has the claim as it was before its last change.
   client.setQueryData(['expense-claim-form', 'EXP/1'], { ...stored, remark: 'Before' })

@@ -106,8 +106,8 @@ const usualEmployee = ({ defaultEmployee, employees }: ExpenseClaimOptions): str
  * What stands there for this company stays as long as it offers it: its options are read again while somebody writes. For
  * another one, takes of what was chosen the last that it offers. Where it offers none of it, a new claim gets the usual
  * employee and category, which nobody has chosen; in a stored one they stay empty until somebody chooses: nobody else's
- * expenses may become theirs unnoticed. Its project and cost center, which may be missing, stay in its own company as they
- * were stored: nobody would notice their loss.
+ * expenses may become theirs unnoticed. Its project and cost center, which may be missing, stay as they are, and in its own
+ * company as they were stored: nobody would notice their loss.
  */
 export const fitted = (
   draft: ExpenseDraft,
@@ -119,18 +119,19 @@ export const fitted = (
   const usualType = (!stored && expenseTypes[0]) || ''
   const choices = new Map(draft.choices)
   const latest = (of: string, now: string, offered: readonly (string | undefined)[]): string | undefined => {
-    if (draft.fittedTo && offered.includes(now)) return now
+    if (draft.fittedTo) return offered.includes(now) ? now : undefined
     // What was filled in and left is as good as chosen, unless it stands in the place of a choice.
     if (now !== '' && !choices.has(of)) choices.set(of, [now])
     return choices.get(of)?.find(one => offered.includes(one))
   }
+  const kept = stored && draft.fittedTo ? draft : own
   const names = (all: readonly { name: string }[]) => all.map(({ name }) => name)
   return {
     ...draft,
     fittedTo: options,
     employee: latest('employee', draft.employee, names(employees)) ?? (stored ? '' : usualEmployee(options)),
-    project: latest('project', draft.project, [...names(projects), own?.project]) ?? '',
-    costCenter: latest('costCenter', draft.costCenter, [...costCenters, own?.costCenter]) ?? '',
+    project: latest('project', draft.project, [...names(projects), kept?.project]) ?? '',
+    costCenter: latest('costCenter', draft.costCenter, [...costCenters, kept?.costCenter]) ?? '',
     lines: draft.lines.map(line => {
       const expenseType = latest(line.key, line.expenseType, expenseTypes) ?? usualType
       return expenseType === line.expenseType ? line : { ...line, expenseType }
