@@ -192,6 +192,8 @@ export const createConversation = ({
       const state = store.get()
       if (state.draft.trim() !== '') drafts.holdComposed(state)
     },
+    /** The page is left. What came back to the composer waits for the next visit. */
+    holdReturned: () => opening.holdReturned(),
     /** The chat has been deleted. */
     forgetChat: (chatId: number) => opening.forget(chatId),
     /** Without a project the chat is filed where the user comes from; null files it nowhere. */

@@ -18,6 +18,9 @@ import { NOT_RECONCILED, type Transcript } from './transcript.ts'
 const NOT_SENT = 'Your last message could not be sent. It is back in the composer.'
 const EARLIER_NOT_SENT = 'An earlier message could not be sent. It is back in the composer.'
 
+const isFree = ({ draft, pendingAttachments, references }: ConversationState): boolean =>
+  draft.trim() === '' && pendingAttachments.length === 0 && references.length === 0
+
 export class Opening {
   /** The chat that the route names. */
   private route: number | undefined
@@ -59,10 +62,15 @@ export class Opening {
   /** What could not be sent from this chat. What is being written comes first: then it waits until that was sent. */
   bringBack(chatId: number | null, { isEarlier } = { isEarlier: false }): void {
     const state = this.store.get()
-    const isFree = state.draft.trim() === '' && state.pendingAttachments.length === 0 && state.references.length === 0
-    if (!this.store.isShown || state.chatId !== chatId || !isFree) return
+    if (!this.store.isShown || state.chatId !== chatId || !isFree(state)) return
     const { draft, wasHeld, wasSent } = this.parts.drafts.take(chatId, sendKeyOf(state), state.messages)
     if (wasHeld) this.store.set({ ...draft, ...(wasSent && { error: isEarlier ? EARLIER_NOT_SENT : NOT_SENT }) })
+  }
+
+  /** The composer's view is left. What came back there, and is as it was, waits for the next visit. */
+  holdReturned(): void {
+    const state = this.store.get()
+    if (!isFree(state) && this.parts.drafts.cameBack(state.draft)) this.parts.drafts.holdComposed(state)
   }
 
   /** What came back to the composer is needed no more. Whoever has changed it keeps it. */
@@ -113,6 +121,7 @@ export class Opening {
       await this.load(id)
       return
     }
+    this.holdReturned()
     this.parts.page.stopLiveVoice()
     this.parts.handed.forget()
     const messages = this.parts.transcripts.of(id)
@@ -227,7 +236,8 @@ export class Opening {
     const { projectPageId, chatId, chats, viewVersion } = state
     // What has just come back isn't thrown away by the second click of a double one.
     const isUnsent = this.parts.drafts.cameBack(state.draft) === 'unsent'
-    if (chatId === null && (state.error === NOT_SENT || isUnsent)) this.parts.drafts.holdComposed(state)
+    if (chatId !== null) this.holdReturned()
+    else if (state.error === NOT_SENT || isUnsent) this.parts.drafts.holdComposed(state)
     const here = projectPageId ?? chats.find(({ id }) => id === chatId)?.project_id ?? null
     const wanted = projectId === undefined ? here : projectId
     const draftProjectId = wanted !== null && this.parts.page.isProject(wanted) ? wanted : null

@@ -149,6 +149,35 @@ it.each([[1], [undefined]])('gives a failed message back once the next one was s
   expect(conversation.get()).toMatchObject({ draft: '', error: '' })
 })
 
+it.each<[string, (page: Awaited<ReturnType<typeof openPage>>) => Promise<unknown> | void]>([
+  ['another chat', ({ conversation }) => conversation.openChat(2)],
+  ['a new chat', ({ conversation }) => conversation.startNewChat()],
+  [
+    'another page',
+    ({ conversation, stop }) => {
+      conversation.holdReturned()
+      stop()
+    },
+  ],
+])('keeps a message that has come back for who looks at %s', async (_, leave) => {
+  const assistant = new ScriptedAssistant()
+  for (const id of [1, 2]) assistant.addChat(id)
+  const drafts = keepDrafts()
+  const page = await openPage(assistant, 1, drafts)
+  assistant.instead.set('send', [() => ({ error: 'Not now.', retry_same_token: true })])
+  page.conversation.change({ draft: 'First' })
+  const sending = page.conversation.send()
+  page.conversation.change({ draft: 'Second' })
+  await sending
+  await page.conversation.send()
+  await leave(page)
+  const { conversation } = await openPage(assistant, 1, drafts)
+  expect(conversation.get().draft).toBe('First')
+  await conversation.send()
+  const [first, , again] = assistant.calls.filter(({ name }) => name === 'send')
+  expect(again).toEqual(first)
+})
+
 it('keeps a message that was to begin another chat for the next new one', async () => {
   const { conversation, sent, write, refuse } = await open()
   refuse(true)

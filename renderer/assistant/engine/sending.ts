@@ -152,6 +152,8 @@ export class Sender {
       ...(attachments.length > 0 && { attachments: [...attachments] }),
       ...(references.length > 0 && { references: [...references] }),
     }
+    // Whoever writes the same once more has written it.
+    if (isComposed) this.parts.drafts.returned = null
     this.parts.page.showEnd()
     this.parts.preview.beginSend(chatId)
     this.store.set({

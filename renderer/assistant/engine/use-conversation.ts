@@ -95,6 +95,7 @@ export const useRunningConversation = (
     return () => {
       // The session may end at any moment, also while a message is being written.
       if (useAppStore.getState().session === null) conversation.holdDraft()
+      else conversation.holdReturned()
       stop()
     }
   }, [conversation])
