@@ -752,8 +752,8 @@ it.each([
 })
 
 /** As from a slow network: a scanner is faster. */
-const slowly = (answer: () => Answer) =>
-  new Promise(resolve => setTimeout(resolve, 100)).then(answer) as unknown as Answer
+const slowly = (answer: () => Answer, ms = 100) =>
+  new Promise(resolve => setTimeout(resolve, ms)).then(answer) as unknown as Answer
 
 it('adds the codes of a search that failed as soon as the next one is scanned', async () => {
   const lamp = { ...desk, itemCode: 'LAMP', itemName: 'Lamp' }
@@ -769,17 +769,40 @@ it('adds the codes of a search that failed as soon as the next one is scanned', 
   expect([control('Oak desk quantity').value, screen.queryByText(/^Not looked up/)]).toEqual(['1', null])
 })
 
+it('adds them also while more is scanned than the network answers', async () => {
+  start()
+  const user = userEvent.setup()
+  await user.click(await screen.findByRole('combobox', { name: 'Add a product' }))
+  await user.keyboard('11{Enter}')
+  await screen.findByLabelText('Oak desk quantity')
+  await outdate()
+  server.options = missing
+  await user.keyboard('11{Enter}')
+  await screen.findByText('Not looked up yet: Oak desk')
+  server.options = () => slowly(options, 300)
+  for (let scans = 0; scans < 8; scans++) {
+    await user.keyboard('11{Enter}')
+    await act(() => new Promise(resolve => setTimeout(resolve, 100)))
+  }
+  expect(Number(control('Oak desk quantity').value)).toBeGreaterThan(1)
+})
+
+/** What was read of it misses a change, and isn't read again by itself. */
+const changeOnceRead = (sought: string) => {
+  const change = client.getQueryCache().subscribe(({ query }) => {
+    if (query.state.status !== 'success' || !JSON.stringify(query.queryKey).includes(sought)) return
+    change()
+    void client.invalidateQueries({ refetchType: 'none' })
+  })
+}
+
 it('adds a scanned product though something else changed while it was looked up', async () => {
   server.options = ({ item_query }) => (item_query ? slowly(options) : options())
   start()
   const user = userEvent.setup()
   await user.click(await screen.findByRole('combobox', { name: 'Add a product' }))
   await user.keyboard('11{Enter}')
-  const change = client.getQueryCache().subscribe(({ query }) => {
-    if (query.state.status !== 'success' || !JSON.stringify(query.queryKey).includes('"11"')) return
-    change()
-    void client.invalidateQueries({ refetchType: 'none' })
-  })
+  changeOnceRead('"11"')
   await screen.findByLabelText('Oak desk quantity')
 })
 

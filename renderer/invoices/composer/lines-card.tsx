@@ -1,5 +1,5 @@
 import { ChevronDown, Package, Trash2 } from 'lucide-react'
-import { type CSSProperties, memo, useLayoutEffect, useRef, useState } from 'react'
+import { type CSSProperties, memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { soughtInInvoices } from '../../../shared/requests/invoices.ts'
 import {
   ComposerRow,
@@ -125,6 +125,9 @@ export const LinesCard = ({
     setOpen(false)
     onSearch('')
   }
+  const { readAgain } = sought
+  // Whoever waits at the till doesn't wait for the live events' next turn.
+  useEffect(() => void readAgain?.(), [readAgain])
   // Before the next key is heard.
   useLayoutEffect(() => {
     if (!sought.found) return

@@ -1,7 +1,7 @@
 // Products that are looked up before they are added: what a barcode scanner types, and what was picked at a price that
 // may have changed.
 
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useInvoiceOptions } from './composer-queries.ts'
 import type { ProductOption } from './draft-lines.ts'
 import type { InvoiceForm } from './invoice-form.ts'
@@ -36,11 +36,7 @@ export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: 
     customerQuery: '',
     itemQuery: next?.text ?? '',
   })
-  // It has changed while it was read. Whoever waits at the till doesn't wait for the live events' next turn.
-  const isMissed = lookup.data !== undefined && lookup.isStale && !lookup.isFetching && !lookup.error
-  useEffect(() => {
-    if (isMissed) void lookup.refetch()
-  }, [isMissed, lookup.refetch])
+  const isOutdated = lookup.data !== undefined && lookup.isStale && !lookup.isFetching && !lookup.error
   const items = !lookup.isStale && !lookup.isPlaceholderData ? lookup.data?.items : undefined
 
   const told = all.flatMap(({ missed = lookup.error && 'Not looked up yet', text, picked }) =>
@@ -50,6 +46,8 @@ export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: 
   return {
     isAwaited: next !== undefined && !lookup.error,
     error: lookup.error,
+    /** What the next one would find has changed while it was read. Whoever settles it has it read again. */
+    readAgain: isOutdated ? lookup.refetch : undefined,
     /** What the next one has found. It is then to be settled. */
     found: next && items && { text: next.text, products: matches(next, items) },
     /** Names those for which nothing was added. */
@@ -59,7 +57,7 @@ export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: 
     lookUp: (text: string, picked?: ProductOption) => {
       setAll(now => [...now, { text, picked }])
       // It would wait behind one that has failed.
-      if (lookup.error) void lookup.refetch()
+      if (lookup.error) void lookup.refetch({ cancelRefetch: false })
     },
     settle: (missed?: SoughtProduct['missed']) =>
       setAll(now => now.flatMap(one => (one !== next ? one : missed ? { ...one, missed } : []))),
