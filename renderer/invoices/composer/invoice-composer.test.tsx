@@ -806,6 +806,12 @@ it('adds a scanned product though something else changed while it was looked up'
   await screen.findByLabelText('Oak desk quantity')
 })
 
+it('tells that the company lacks a customer though something else changed while they were looked for', async () => {
+  start({ initialCustomerId: 'GONE' })
+  changeOnceRead('"GONE"')
+  await screen.findByText(/^North Wind doesn’t have this customer/)
+})
+
 it('adds each scanned code for itself, and names those that are unknown, also for who goes on to save', async () => {
   const lamp = { ...desk, itemCode: 'LAMP', itemName: 'Lamp' }
   const codes: Record<string, unknown> = { 11: desk, 22: lamp, 2299: lamp }

@@ -112,7 +112,8 @@ export const SalesInvoiceComposer = ({
   const failure = asked.error ?? sought.error
   const options = answer ?? (isAnswerTo(held, form) ? held : undefined)
   if (answer && (isNew || loaded)) {
-    const next = withOptions(form, answer, backend, !asked.isStale && request.customerQuery === customerQuery)
+    const isSought = isAnswered && !asked.isFetching && !asked.error && request.customerQuery === customerQuery
+    const next = withOptions(form, answer, backend, isSought)
     if (next !== form) setForm(next)
   }
 

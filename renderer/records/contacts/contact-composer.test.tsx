@@ -161,6 +161,16 @@ it('begins with the contact as it is, not as the cache kept it', async () => {
   expect((await button('Update contact')).disabled).toBe(true)
 })
 
+it('opens though another contact has changed while this one was read', async () => {
+  start('C/1')
+  const change = client.getQueryCache().subscribe(({ query }) => {
+    if (query.queryKey[0] !== 'business-contact-form' || query.state.status !== 'success') return
+    change()
+    void client.invalidateQueries({ refetchType: 'none' })
+  })
+  await screen.findByDisplayValue('Delmar Hotels')
+})
+
 it.each<[string, string | undefined, 'customer' | 'supplier', Answer, string]>([
   ['another contact', 'C/1', 'customer', () => stored({ name: 'C/2' }), 'Editing this customer is unavailable'],
   ['no right to create', undefined, 'supplier', () => null, 'Creating suppliers is unavailable'],

@@ -15,7 +15,13 @@ import {
   useReading,
   useUnsaved,
 } from '../../kit/index.ts'
-import { readAgain, refreshAfterSave, SaveFailure, useNewerVersion } from '../../record-frame/index.ts'
+import {
+  readAgain,
+  refreshAfterSave,
+  SaveFailure,
+  useNewerVersion,
+  useReadSinceOpened,
+} from '../../record-frame/index.ts'
 import { navigate, pathSegment, SaveButton, useSaveShortcut, useSaving } from '../../shell/index.ts'
 import { AddressCard, CommunicationCard, IdentityCard } from './contact-cards.tsx'
 import {
@@ -46,6 +52,7 @@ export const ContactComposer = ({
   const allowed = isNew ? canCreate : canEdit
   const readingOptions = useQuery({ ...contactOptionsQuery, enabled: allowed })
   const readingContact = useQuery({ ...contactFormQuery(kind, contactId ?? ''), enabled: allowed && !isNew })
+  const { since } = useReadSinceOpened(readingContact)
   const options = useKeptAnswer(readingOptions.data, readingOptions.isError)
   const stored = useKeptAnswer(readingContact.data, readingContact.isError)
 
@@ -55,7 +62,8 @@ export const ContactComposer = ({
   const [seeded, setSeeded] = useState(false)
   const { newer, isUnread, begin, saveOwn } = useNewerVersion<BusinessContactForm>('contact')
   // What the cache kept from before a change is no beginning.
-  const beginning = isNew ? options && emptyForm(kind, options.defaultCountry ?? '') : !readingContact.isStale && stored
+  const isFresh = since || !readingContact.isStale
+  const beginning = isNew ? options && emptyForm(kind, options.defaultCountry ?? '') : isFresh && stored
   if (!seeded && beginning) {
     setSeeded(true)
     setForm(beginning)
