@@ -80,14 +80,26 @@ it('takes once what is clicked while Enter waits, also where there is nothing el
   expect(picked).toEqual(['Lamp'])
 })
 
-it.each([
-  ['nothing', [], []],
-  ['what the arrow keys have marked', ['ArrowDown'], ['Mug']],
-])('takes %s by Enter while the items still are those of another text', (_name, keys, taken) => {
+it.each<[string, string[], string[], string[]]>([
+  ['nothing while the items still are those of another text', ['ArrowDown', 'Enter'], ['Kettle', 'Mug'], []],
+  ['nothing in the place of what was marked among those', ['ArrowDown', 'answer', 'Enter'], ['Kettle', 'Pot'], []],
+  ['the first one with a second press', ['ArrowDown', 'answer', 'Enter', 'Enter'], ['Kettle', 'Pot'], ['Kettle']],
+  ['the only match in its place', ['ArrowDown', 'answer', 'Enter'], ['Kettle'], ['Kettle']],
+  [
+    'what was marked, as soon as it was found for the text',
+    ['ArrowDown', 'answer', 'Enter'],
+    ['Kettle', 'Mug'],
+    ['Mug'],
+  ],
+  ['what is marked after that', ['ArrowDown', 'answer', 'ArrowDown', 'Enter'], ['Kettle', 'Pot'], ['Kettle']],
+])('takes %s by Enter', (_name, steps, items, taken) => {
   render(<Products />)
   const field = screen.getByRole('combobox')
-  fireEvent.change(field, { target: { value: 'Kettle' } })
-  for (const key of [...keys, 'Enter']) fireEvent.keyDown(field, { key })
+  fireEvent.change(field, { target: { value: 'e' } })
+  for (const step of steps) {
+    if (step === 'answer') act(() => answer(items))
+    else fireEvent.keyDown(field, { key: step })
+  }
   expect(picked).toEqual(taken)
 })
 

@@ -69,7 +69,7 @@ export const SearchChoices = <Item,>({
   keyOf: (item: Item) => string
   row: (item: Item) => SearchChoice
   emptyText: string
-  /** The items still belong to an earlier text. Enter picks none of them but what the arrow keys have marked. */
+  /** The items were found for another text than the one in the field. Enter picks none of them. */
   waiting?: boolean
   /**
    * Takes a text of which Enter picks nothing, as a barcode scanner types it. Without it, the only match is picked as soon
@@ -87,14 +87,14 @@ export const SearchChoices = <Item,>({
   const isBeginning = useRef(autoFocus)
   /** Enter was pressed before the items for the text were there. */
   const [isAwaited, setAwaited] = useState(false)
-  /** None right after typing: only the arrow keys then mark one of the items for the text before. */
+  /** Undefined after typing, and while the list is closed: then it is the first. */
   const [marked, setMarked] = useState<string>()
-  const markedNow = items.findIndex(item => keyOf(item) === marked)
-  const active = open ? Math.max(markedNow, Math.min(0, items.length - 1)) : -1
+  const [first] = items.map(keyOf)
+  // It stays the marked one when others come in before it. When it goes, no other takes its place by itself.
+  const kept = open ? (marked ?? (waiting ? undefined : first)) : undefined
+  if (kept !== marked) setMarked(kept)
+  const active = open ? items.findIndex(item => keyOf(item) === (marked ?? first)) : -1
   const activeItem = items[active]
-  // It stays the marked one when others come in before it, also where it is only the first.
-  const kept = activeItem && keyOf(activeItem)
-  if (!waiting && kept !== marked) setMarked(kept)
 
   const press = (event: KeyboardEvent) => {
     // While a word is being composed, the keys belong to the input method.
@@ -102,7 +102,7 @@ export const SearchChoices = <Item,>({
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (step !== undefined) {
       event.preventDefault()
-      if (open && items.length > 0) moveTo((active + step + items.length) % items.length)
+      if (open && items.length > 0) moveTo(active < 0 ? 0 : (active + step + items.length) % items.length)
       else onOpen()
     } else if (event.key === 'Escape' && open) {
       event.preventDefault()
@@ -110,7 +110,7 @@ export const SearchChoices = <Item,>({
       onClose()
     } else if (event.key === 'Enter') {
       event.preventDefault()
-      if (activeItem !== undefined && (!waiting || markedNow >= 0)) pick(activeItem)
+      if (activeItem !== undefined && !waiting) onPick(activeItem)
       else if (open && text.trim() !== '') onEnter ? onEnter(text.trim()) : setAwaited(true)
     }
   }
@@ -118,16 +118,14 @@ export const SearchChoices = <Item,>({
     setMarked(items.map(keyOf)[next])
     document.getElementById(`${list}-${next}`)?.scrollIntoView({ block: 'nearest' })
   }
-  const pick = (item: Item) => {
-    setMarked(undefined)
-    onPick(item)
-  }
 
   useEffect(() => {
     if (!isAwaited || (open && waiting)) return
     setAwaited(false)
     const [item, ...others] = items
-    if (open && item !== undefined && others.length === 0) pick(item)
+    if (open && item !== undefined && others.length === 0) onPick(item)
+    // The next Enter takes the first one, which is now seen to be marked.
+    else if (active < 0) setMarked(undefined)
   })
 
   const anchor = `--anchor${list.replace(/\W/g, '')}`
@@ -207,7 +205,7 @@ export const SearchChoices = <Item,>({
                 tabIndex={-1}
                 className={classes(styles.row, index === active && styles.active)}
                 onMouseMove={() => marked === undefined || index === active || setMarked(keyOf(item))}
-                onClick={() => pick(item)}
+                onClick={() => onPick(item)}
               >
                 {mark && <span className={styles.mark}>{mark}</span>}
                 <span className={styles.words}>

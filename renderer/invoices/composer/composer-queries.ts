@@ -2,7 +2,7 @@
 //
 // A change of sales makes the draft and the options stale, one of products or customers the options.
 
-import { CancelledError, keepPreviousData, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
+import { CancelledError, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { compact } from '../../../shared/plain-checks.ts'
 import type { ChangedInvoicePayload, InvoicePayload } from '../../../shared/requests/invoices.ts'
 import { recordDetailQuery, useReadSinceOpened } from '../../record-frame/index.ts'
@@ -31,13 +31,14 @@ const optionsQuery = ({ company, location, customerQuery, itemQuery }: OptionsRe
     queryFn: async (): Promise<SalesInvoiceOptions> => ({
       ...(await read()),
       requestedWarehouse: location,
+      requestedCustomers: customerQuery,
       requestedItems: itemQuery,
     }),
   })
 }
 
 export const useInvoiceOptions = (request: OptionsRequest) =>
-  useQuery({ ...optionsQuery(request), enabled: request.company !== '', placeholderData: keepPreviousData })
+  useQuery({ ...optionsQuery(request), enabled: request.company !== '' })
 
 /**
  * Reads the options past the cache, and past a read that began earlier. Fewer rights drop what is being read: then it is

@@ -658,6 +658,7 @@ it.each<[string, () => Answer | Promise<Answer>, RendererSession, number, string
   const { unmount } = start()
   await pick('Select customer', /Delmar/)
   await pick('Add a product', /Oak desk/)
+  type('Invoice date', '2026-12-03')
   let answer = (_: Answer) => {}
   const late = new Promise<Answer>(resolve => {
     answer = resolve
@@ -688,6 +689,26 @@ it('adds by Enter only what was found for the text in the field', async () => {
   expect(screen.getByText('No products added yet')).toBeDefined()
   await act(async () => answer(options({ items: [lamp] })))
   expect(await screen.findByLabelText('Lamp quantity')).toBeDefined()
+})
+
+it('adds nothing else for whoever goes on by the keys while a word is looked up', async () => {
+  const lamps = ['Lamp', 'Lamp shade'].map(itemName => ({ ...desk, itemCode: itemName.toUpperCase(), itemName }))
+  let answer = () => {}
+  const late = new Promise<void>(resolve => (answer = resolve)).then(() => options({ items: lamps }))
+  server.options = ({ item_query }) => (item_query === 'lamp' ? (late as unknown as Answer) : options())
+  start()
+  const user = userEvent.setup()
+  const field = await screen.findByRole('combobox', { name: 'Add a product' })
+  await user.click(field)
+  await screen.findByRole('option')
+  await user.keyboard('lamp{ArrowDown}{Enter}{ArrowDown}{Enter}')
+  await user.click(field)
+  expect([screen.getByText('No products added yet'), screen.queryByRole('listbox')]).toEqual([expect.anything(), null])
+  await user.keyboard('oak')
+  await screen.findByRole('option', { name: /Oak desk/ })
+  await act(async () => answer())
+  await screen.findByText('Several found: lamp')
+  expect([control('Add a product').value, screen.getAllByRole('option').length]).toEqual(['oak', 1])
 })
 
 const outdate = () => act(() => client.invalidateQueries({ queryKey: ['sales-invoice-options'], refetchType: 'none' }))
@@ -749,6 +770,28 @@ it.each([
   await press('Try again')
   await waitFor(() => expect(screen.queryByText(failed)).toBeNull())
   expect(screen.queryByLabelText<HTMLInputElement>('Oak desk price')?.value).toBe(price)
+})
+
+it('offers the products again while the first that was clicked is looked up', async () => {
+  start()
+  await button('Save to drafts')
+  await outdate()
+  server.options = () => slowly(options, 300)
+  for (const quantity of ['1', '2']) {
+    await pick('Add a product', /Oak desk/)
+    expect(screen.queryByLabelText<HTMLInputElement>('Oak desk quantity')?.value).not.toBe(quantity)
+  }
+  await waitFor(() => expect(control('Oak desk quantity').value).toBe('2'))
+})
+
+it('adds what is clicked before the next key, also while a customer is still searched for', async () => {
+  start()
+  await button('Save to drafts')
+  type('Select customer', 'del')
+  type('Add a product', 'oak')
+  await waitFor(() => expect([asked('options').at(-1)?.item_query, client.isFetching()]).toEqual(['oak', 0]))
+  fireEvent.click(screen.getByRole('option', { name: /Oak desk/ }))
+  expect(control('Oak desk quantity').value).toBe('1')
 })
 
 /** As from a slow network: a scanner is faster. */
@@ -887,6 +930,25 @@ it('takes a customer at once while the choices are read again', async () => {
   await waitFor(() => expect(client.isFetching()).toBe(1))
   fireEvent.click(choice)
   expect(control('Select customer').value).toBe('Delmar Hotels')
+})
+
+it('takes by the keys who was found for the name, also while they are read again, and nobody else', async () => {
+  let answer = () => {}
+  const late = new Promise<void>(resolve => (answer = resolve)).then(() => options())
+  server.options = ({ customer_query }) => (customer_query ? (late as unknown as Answer) : options())
+  start()
+  const user = userEvent.setup()
+  await user.click(await screen.findByRole('combobox', { name: 'Select customer' }))
+  await screen.findByRole('option', { name: /Delmar/ })
+  await user.keyboard('c{ArrowDown}{Enter}')
+  expect(control('Select customer').value).toBe('c')
+  await act(async () => answer())
+  await waitFor(() => expect(screen.getByRole('listbox').ariaBusy).toBeNull())
+  server.options = () => new Promise(() => {}) as unknown as Answer
+  act(() => void client.invalidateQueries({ queryKey: ['sales-invoice-options'] }))
+  await waitFor(() => expect(client.isFetching()).toBe(1))
+  await user.keyboard('{Enter}')
+  expect(control('Select customer').value).toBe('CUST-2')
 })
 
 it('searches for who is typed while another company is still asked for the customer of before', async () => {

@@ -92,27 +92,24 @@ export const SalesInvoiceComposer = ({
   const own = useDraftCurrency(isPlain ? undefined : invoiceId)
 
   const [customerSearch, setCustomerSearch] = useState('')
-  const [productSearch, setProductSearch] = useState('')
   // What the server finds for the beginning of an id is compared with the whole.
   const customerQuery = beginning(form.awaitedCustomer || customerSearch.trim(), soughtInInvoices.maximum)
-  const itemQuery = productSearch.trim()
+  const sought = useSoughtProducts(form, !own.isAwaited)
   const request: OptionsRequest = {
     company: form.company,
     location: form.location,
     customerQuery: useDeferredValue(customerQuery),
-    itemQuery: useDeferredValue(itemQuery),
+    itemQuery: useDeferredValue(sought.search.trim()),
   }
   const asked = useInvoiceOptions(request)
   // The last options stay in use while others are on their way, and when these fail.
   const [held, setHeld] = useState<SalesInvoiceOptions>()
   const answer = isAnswerTo(asked.data, form) ? asked.data : undefined
   if (answer && answer !== held) setHeld(answer)
-  const isAnswered = answer !== undefined && !asked.isPlaceholderData
-  const sought = useSoughtProducts(form, !own.isAwaited)
   const failure = asked.error ?? sought.error
   const options = answer ?? (isAnswerTo(held, form) ? held : undefined)
   if (answer && (isNew || loaded)) {
-    const isSought = isAnswered && !asked.isFetching && !asked.error && request.customerQuery === customerQuery
+    const isSought = !asked.isFetching && !asked.error && answer.requestedCustomers === customerQuery
     const next = withOptions(form, answer, backend, isSought)
     if (next !== form) setForm(next)
   }
@@ -304,7 +301,7 @@ export const SalesInvoiceComposer = ({
           fixed={!isNew}
           customers={options?.customers ?? []}
           search={customerSearch}
-          waiting={!isAnswered || request.customerQuery !== customerQuery}
+          waiting={options?.requestedCustomers !== customerQuery}
           namesOnly={isPlain && isNew}
           onSearch={setCustomerSearch}
           onChange={customer => setForm(now => ({ ...now, customer, awaitedCustomer: '' }))}
@@ -315,11 +312,9 @@ export const SalesInvoiceComposer = ({
           currency={currency}
           isForeign={isForeign}
           hasDiscounts={!isPlain}
-          search={productSearch}
-          waiting={!isAnswered || request.itemQuery !== itemQuery || own.isAwaited}
-          staleSearch={asked.isStale ? options?.requestedItems : undefined}
+          foundBy={own.isAwaited ? undefined : options?.requestedItems}
+          isFresh={!asked.isStale}
           sought={sought}
-          onSearch={setProductSearch}
           onAdd={product => {
             const priced = isForeign ? withoutPrices(product) : product
             setForm(now => ({ ...now, lines: addItem(now.lines, priced, now.location) }))

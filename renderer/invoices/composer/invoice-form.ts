@@ -31,6 +31,8 @@ export type TaxTemplate = InvoiceOptions['taxTemplates'][number]
 export interface SalesInvoiceOptions extends InvoiceOptions {
   /** The location that was asked for; empty for none. */
   requestedWarehouse: string
+  /** What customers were searched for; empty for all of them. */
+  requestedCustomers: string
   /** What products were searched for; empty for all of them. */
   requestedItems: string
 }

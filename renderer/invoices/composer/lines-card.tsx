@@ -85,11 +85,9 @@ export const LinesCard = ({
   currency,
   isForeign,
   hasDiscounts,
-  search,
-  waiting,
-  staleSearch,
+  foundBy,
+  isFresh,
   sought,
-  onSearch,
   onAdd,
   onChange,
 }: {
@@ -99,13 +97,11 @@ export const LinesCard = ({
   /** The products' prices are in another currency, or may be. Undefined until that is known. */
   isForeign: boolean | undefined
   hasDiscounts: boolean
-  search: string
-  /** The products still belong to an earlier search. */
-  waiting: boolean
-  /** What the products were found by, when their prices may have changed. What is picked is then looked up by it. */
-  staleSearch: string | undefined
+  /** What the products were found by. Undefined while there are none yet. */
+  foundBy: string | undefined
+  /** Otherwise their prices may have changed, and what is picked is looked up before it is added. */
+  isFresh: boolean
   sought: SoughtProducts
-  onSearch: (text: string) => void
   onAdd: (product: ProductOption) => void
   onChange: ChangeLines
 }) => {
@@ -119,13 +115,13 @@ export const LinesCard = ({
     const before = lines.find(({ itemCode }) => itemCode === product.itemCode)
     setTold(`${product.itemName} added${before ? ` to the ${before.quantity} there` : ''}`)
   }
+  const { search, setSearch, readAgain } = sought
   const isNamed = (product: ProductOption) => Number(soughtAs(product) === search.trim())
   /** The field is free for the next one. */
   const free = () => {
     setOpen(false)
-    onSearch('')
+    setSearch('')
   }
-  const { readAgain } = sought
   // Whoever waits at the till doesn't wait for the live events' next turn.
   useEffect(() => void readAgain?.(), [readAgain])
   // Before the next key is heard.
@@ -144,7 +140,7 @@ export const LinesCard = ({
     // Whoever typed a word chooses from the list. The next code takes its place.
     input.value = text
     input.select()
-    onSearch(text)
+    setSearch(text)
     setOpen(true)
   })
 
@@ -202,22 +198,25 @@ export const LinesCard = ({
               end: <Money>{priceOf(product, currency)}</Money>,
             })}
             emptyText="No matching products found."
-            waiting={waiting}
+            waiting={foundBy !== search.trim()}
             onEnter={code => {
               free()
               sought.lookUp(code)
             }}
             onText={text => {
               setOpen(true)
-              onSearch(text)
+              setSearch(text)
             }}
-            onOpen={() => setOpen(true)}
+            onOpen={() => {
+              // Who has entered a word waits for its products, not for all of them.
+              if (search !== '' || !sought.isWordAwaited) setOpen(true)
+            }}
             onClose={() => setOpen(false)}
             onPick={product => {
               free()
               sought.choose(search.trim())
-              if (staleSearch !== undefined) sought.lookUp(staleSearch, product)
-              else add(product)
+              if (isFresh) add(product)
+              else sought.lookUp(foundBy ?? '', product)
             }}
           />
           {sought.note && (

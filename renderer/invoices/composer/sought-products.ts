@@ -1,5 +1,5 @@
-// Products that are looked up before they are added: what a barcode scanner types, and what was picked at a price that
-// may have changed.
+// The search for products, and those that are looked up before they are added: what a barcode scanner types, and what was
+// picked at a price that may have changed.
 
 import { useState } from 'react'
 import { useInvoiceOptions } from './composer-queries.ts'
@@ -28,6 +28,8 @@ const matches = ({ text, picked }: SoughtProduct, products: readonly ProductOpti
 
 /** Each is looked up for itself, in the order in which they came. They wait while the prices' currency isn't known. */
 export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: boolean) => {
+  /** What stands in the search field. */
+  const [search, setSearch] = useState('')
   const [all, setAll] = useState<readonly SoughtProduct[]>([])
   const next = all.find(({ missed }) => !missed)
   const lookup = useInvoiceOptions({
@@ -37,14 +39,18 @@ export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: 
     itemQuery: next?.text ?? '',
   })
   const isOutdated = lookup.data !== undefined && lookup.isStale && !lookup.isFetching && !lookup.error
-  const items = !lookup.isStale && !lookup.isPlaceholderData ? lookup.data?.items : undefined
+  const items = lookup.isStale ? undefined : lookup.data?.items
 
   const told = all.flatMap(({ missed = lookup.error && 'Not looked up yet', text, picked }) =>
     missed ? { missed, name: picked?.itemName ?? text } : [],
   )
   const reasons = [...new Set(told.map(({ missed }) => missed))]
   return {
+    search,
+    setSearch,
     isAwaited: next !== undefined && !lookup.error,
+    /** Something that was typed or scanned. */
+    isWordAwaited: !lookup.error && all.some(({ missed, picked }) => !missed && !picked),
     error: lookup.error,
     /** What the next one would find has changed while it was read. Whoever settles it has it read again. */
     readAgain: isOutdated ? lookup.refetch : undefined,
