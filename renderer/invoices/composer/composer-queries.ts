@@ -18,7 +18,7 @@ export interface OptionsRequest {
   itemQuery: string
 }
 
-const optionsQuery = ({ company, location, customerQuery, itemQuery }: OptionsRequest) => {
+export const optionsQuery = ({ company, location, customerQuery, itemQuery }: OptionsRequest) => {
   const params = compact({
     company,
     warehouse: location || undefined,

@@ -23,7 +23,7 @@ export const CustomerCard = ({
   fixed: boolean
   customers: readonly InvoiceCustomer[]
   search: string
-  /** The customers still belong to an earlier search. */
+  /** The customers were found for another text than the one in the field. */
   waiting: boolean
   /** Nothing is known of their addresses and numbers, which isn't to say that they have none. */
   namesOnly: boolean

@@ -711,6 +711,40 @@ it('adds nothing else for whoever goes on by the keys while a word is looked up'
   expect([control('Add a product').value, screen.getAllByRole('option').length]).toEqual(['oak', 1])
 })
 
+it('names a code whose search hangs, and lets go of it', async () => {
+  server.options = ({ item_query }) => (item_query ? (new Promise(() => {}) as unknown as Answer) : options())
+  start()
+  await pick('Select customer', /Delmar/)
+  const field = await screen.findByRole('combobox', { name: 'Add a product' })
+  act(() => field.focus())
+  await screen.findByRole('option')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  type('Add a product', '11')
+  fireEvent.keyDown(field, { key: 'Enter' })
+  expect(screen.getByText('Searching for a product…')).toBeDefined()
+  act(() => void vi.advanceTimersByTime(4_900))
+  expect(screen.queryByText(/^Not looked up/)).toBeNull()
+  act(() => void vi.advanceTimersByTime(100))
+  expect(screen.getByText('Not looked up yet: 11')).toBeDefined()
+
+  // What is there is added all the same.
+  fireEvent.click(screen.getByRole('button', { name: 'Show products' }))
+  fireEvent.click(screen.getByRole('option'))
+  expect(control('Oak desk quantity').value).toBe('1')
+
+  const save = screen.getByRole<HTMLButtonElement>('button', { name: 'Save to drafts' })
+  expect(save.disabled).toBe(true)
+  // It is asked for anew, also where the list has begun to wait for it.
+  type('Add a product', '11')
+  server.options = () => options()
+  fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }))
+  expect([save.disabled, document.activeElement, screen.queryByRole('listbox')]).toEqual([false, field, null])
+  await act(() => vi.advanceTimersByTimeAsync(100))
+  fireEvent.click(field)
+  fireEvent.keyDown(field, { key: 'Enter' })
+  expect(control('Oak desk quantity').value).toBe('2')
+})
+
 const outdate = () => act(() => client.invalidateQueries({ queryKey: ['sales-invoice-options'], refetchType: 'none' }))
 it.each<[string, () => unknown]>([
   ['after a minute without a live connection', () => vi.setSystemTime(Date.now() + 61_000)],
@@ -919,6 +953,22 @@ it('offers the products of a word that was entered before they were there', asyn
   await user.keyboard('{ArrowDown}{Enter}')
   await screen.findByLabelText('Lamp shade quantity')
   expect([control('Add a product').value, screen.queryByText(/found:/)]).toEqual(['', null])
+})
+
+it('tells once that a word has found several, however often it is entered', async () => {
+  const lamps = ['Lamp', 'Lamp shade'].map(itemName => ({ ...desk, itemCode: itemName.toUpperCase(), itemName }))
+  // What the list asks for beside a customer's name takes longer.
+  server.options = ({ customer_query, item_query }) =>
+    customer_query && item_query ? slowly(options, 1000) : options({ items: lamps })
+  start()
+  await button('Save to drafts')
+  type('Select customer', 'del')
+  const user = userEvent.setup()
+  await user.click(control('Add a product'))
+  await user.keyboard('lamp{Enter}')
+  await screen.findByText('Several found: lamp')
+  await user.keyboard('{Enter}')
+  expect(screen.getByText(/^Several found/).textContent).toBe('Several found: lamp')
 })
 
 it('takes a customer at once while the choices are read again', async () => {

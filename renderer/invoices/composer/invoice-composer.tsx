@@ -123,7 +123,7 @@ export const SalesInvoiceComposer = ({
     stored.draft.actions?.canEdit === true
   const locationLost = isLocationLost(form, session, options)
   const mayWrite = !failure && (isNew ? options?.canCreate === true : mayEdit)
-  const blocked = blockedReason(form)
+  const blocked = blockedReason(form, sought.isAwaited)
 
   const readFreshOptions = useFreshOptions()
   const client = useQueryClient()
@@ -153,7 +153,7 @@ export const SalesInvoiceComposer = ({
     return (await createInvoice(sentInvoice(form, false), saving.formKey)).id
   }
   const isReady = options !== undefined && !locationLost && form.awaitedCustomer === '' && blocked === ''
-  const canSave = mayWrite && isReady && !sought.isAwaited && !saving.running
+  const canSave = mayWrite && isReady && !saving.running
   const save = () => {
     if (!canSave) return
     saving.save(async mayGoOn => {
@@ -223,7 +223,7 @@ export const SalesInvoiceComposer = ({
         caption="Sales invoice"
         title={isNew ? 'New invoice' : `Edit ${number}`}
         backLabel="Back to sales"
-        blocked={saving.running || !mayWrite ? '' : blocked || (sought.isAwaited ? 'Searching for a product…' : '')}
+        blocked={saving.running || !mayWrite ? '' : blocked}
         onBack={() => navigate(isNew ? '/sales' : `/sales/${pathSegment(invoiceId)}`)}
       >
         {isNew && (

@@ -202,7 +202,7 @@ export const latestDueDate = ({ postingDate }: InvoiceForm): string | undefined 
 export const isDueTooLate = (form: InvoiceForm): boolean => form.dueDate > (latestDueDate(form) ?? form.dueDate)
 
 /** What has to be done before it can be saved; empty when nothing is missing. */
-export const blockedReason = (form: InvoiceForm): string => {
+export const blockedReason = (form: InvoiceForm, isSearching: boolean): string => {
   if (form.company === '') return 'Choose a company to continue.'
   if (form.customer === null) return 'Choose a customer to continue.'
   if (form.postingDate === '') return 'Enter the invoice date to continue.'
@@ -211,7 +211,9 @@ export const blockedReason = (form: InvoiceForm): string => {
   if (!fits(invoiceFields.discountPercentage, form.discountPercentage)) return 'Correct the marked number to continue.'
   if (!fits(invoiceFields.reference, form.reference)) return 'Shorten the reference to continue.'
   if (!fits(invoiceFields.remarks, form.remarks)) return 'Shorten the invoice notes to continue.'
-  return blockedLines(form.lines)
+  const blocked = blockedLines(form.lines)
+  // The product that is missing may be among them.
+  return isSearching && (blocked === '' || form.lines.length === 0) ? 'Searching for a product…' : blocked
 }
 
 /** The company, the location and the dates stay. */

@@ -120,7 +120,7 @@ export const LinesCard = ({
   /** The field is free for the next one. */
   const free = () => {
     setOpen(false)
-    setSearch('')
+    sought.free()
   }
   // Whoever waits at the till doesn't wait for the live events' next turn.
   useEffect(() => void readAgain?.(), [readAgain])
@@ -214,14 +214,22 @@ export const LinesCard = ({
             onClose={() => setOpen(false)}
             onPick={product => {
               free()
-              sought.choose(search.trim())
               if (isFresh) add(product)
               else sought.lookUp(foundBy ?? '', product)
             }}
           />
           {sought.note && (
             <div ref={note} className={styles.note}>
-              <Notice tone="warning" onDismiss={sought.dismiss}>
+              <Notice
+                tone="warning"
+                onDismiss={() => {
+                  sought.dismiss()
+                  field.current?.focus()
+                  // The next code takes the place of what was left there.
+                  field.current?.select()
+                  setOpen(false)
+                }}
+              >
                 {sought.note}
               </Notice>
             </div>

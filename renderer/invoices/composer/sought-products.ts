@@ -1,8 +1,10 @@
 // The search for products, and those that are looked up before they are added: what a barcode scanner types, and what was
 // picked at a price that may have changed.
 
+import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
-import { useInvoiceOptions } from './composer-queries.ts'
+import { useDebouncedValue } from '../../shell/index.ts'
+import { optionsQuery, useInvoiceOptions } from './composer-queries.ts'
 import type { ProductOption } from './draft-lines.ts'
 import type { InvoiceForm } from './invoice-form.ts'
 
@@ -14,6 +16,9 @@ interface SoughtProduct {
   /** Why nothing was added. Stays until somebody has taken note of it. */
   missed?: 'Not found' | 'Several found'
 }
+
+/** After that nobody believes that it comes any more. */
+const SLOW_MS = 5_000
 
 export type SoughtProducts = ReturnType<typeof useSoughtProducts>
 
@@ -32,16 +37,26 @@ export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: 
   const [search, setSearch] = useState('')
   const [all, setAll] = useState<readonly SoughtProduct[]>([])
   const next = all.find(({ missed }) => !missed)
-  const lookup = useInvoiceOptions({
+  const request = {
     company: isPriced && next ? company : '',
     location,
     customerQuery: '',
     itemQuery: next?.text ?? '',
-  })
+  }
+  const lookup = useInvoiceOptions(request)
+  const client = useQueryClient()
   const isOutdated = lookup.data !== undefined && lookup.isStale && !lookup.isFetching && !lookup.error
   const items = lookup.isStale ? undefined : lookup.data?.items
+  const isSlow = useDebouncedValue(next, SLOW_MS) === next
+  const isStuck = next !== undefined && (isSlow || lookup.error !== null)
 
-  const told = all.flatMap(({ missed = lookup.error && 'Not looked up yet', text, picked }) =>
+  /** Scanned again, a code doesn't wait for an answer that never came. Where the list waits for the same, it is read anew. */
+  const giveUp = () => {
+    const query = { queryKey: optionsQuery(request).queryKey, exact: true }
+    void client.cancelQueries(query).then(() => client.refetchQueries({ ...query, type: 'active' }))
+  }
+
+  const told = all.flatMap(({ missed = isStuck && 'Not looked up yet', text, picked }) =>
     missed ? { missed, name: picked?.itemName ?? text } : [],
   )
   const reasons = [...new Set(told.map(({ missed }) => missed))]
@@ -67,9 +82,18 @@ export const useSoughtProducts = ({ company, location }: InvoiceForm, isPriced: 
     },
     settle: (missed?: SoughtProduct['missed']) =>
       setAll(now => now.flatMap(one => (one !== next ? one : missed ? { ...one, missed } : []))),
-    /** One of the several that this text has found was picked. */
-    choose: (text: string) => setAll(now => now.filter(one => one.missed !== 'Several found' || one.text !== text)),
-    dismiss: () => setAll(now => now.filter(({ missed }) => !missed && !lookup.error)),
-    clear: () => setAll([]),
+    /** What stands in the field was entered, or one of the several that it has found was picked. */
+    free: () => {
+      setAll(now => now.filter(one => one.missed !== 'Several found' || one.text !== search.trim()))
+      setSearch('')
+    },
+    dismiss: () => {
+      setAll(now => now.filter(({ missed }) => !missed && !isStuck))
+      if (isStuck) giveUp()
+    },
+    clear: () => {
+      setAll([])
+      giveUp()
+    },
   }
 }
