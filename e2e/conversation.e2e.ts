@@ -176,3 +176,24 @@ it('a message that failed while the next one was written comes back after it, as
   expect(next).not.toBe(first)
   expect(keys).toEqual([first, first, first, next, first])
 })
+
+it('the same answer to the next question is another message, also when the receipt of the first was lost', async () => {
+  const { switches } = services
+  switches.setAssistant({ pace: 0 })
+  const { page } = await openAssistant()
+  await say(page, 'Draft an invoice')
+  await page.locator('[role=radio]:not(:disabled)').wait()
+  switches.fault({ path: '/vyn-ai/chats/messages', times: 3, drop: 'after' })
+  await page.focus('textarea')
+  await say(page, 'Yes')
+  await shows(page, 'I found no customer “Yes”')
+  await page.locator('::-p-text(Vyn AI could not be reached)').wait()
+  expect(await draft(page)).toBe('')
+  await field(page, 'Your own answer').fill('Yes')
+  await page.keyboard.press('Enter')
+  await until('the third question', async () => (await page.$$('[role=radiogroup]')).length === 3)
+  const keys = switches
+    .requests()
+    .flatMap(({ path, idempotencyKey }) => (path.endsWith('/chats/messages') ? [idempotencyKey] : []))
+  expect(new Set(keys).size).toBe(3)
+})

@@ -166,6 +166,7 @@ export const createConversation = ({
   store.subscribe((state, previous) => {
     if (state.composerHint !== '' && !state.chatLoading && !state.settingsLoading) store.set({ composerHint: '' })
     if (state.chats !== previous.chats || state.chatId !== previous.chatId) keepOpenRow(state)
+    if (state.messages !== previous.messages) opening.dropArrived()
     preview.follow()
     keepTime()
   })

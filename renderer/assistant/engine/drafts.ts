@@ -40,8 +40,11 @@ export interface HeldDrafts {
 
 const emptyDraft: Draft = { draft: '', pendingAttachments: [], references: [] }
 
-/** The service has it after all. */
-const hasCome = ({ attempt, draft, pendingAttachments }: HeldDraft, messages: readonly VynAiMessage[]): boolean =>
+/** The service has it after all: the transcript shows it. From then on the same words are another message. */
+const hasCome = (
+  { attempt, draft, pendingAttachments }: Pick<HeldDraft, 'attempt' | 'draft' | 'pendingAttachments'>,
+  messages: readonly VynAiMessage[],
+): boolean =>
   attempt !== undefined &&
   isAmong(
     { body: draft, attachments: [...pendingAttachments] },
@@ -58,15 +61,17 @@ export class Drafts {
   /** The blocked reply that the composer's next message retries, as long as that message still has its beginning. */
   guidanceFor: { chatId: number; messageId: number; beginning: string } | null = null
 
-  /** What came back to the composer last. */
-  returned: Pick<HeldDraft, 'draft' | 'isUnsent'> | null = null
+  /** What came back to the composer last, and in which view. */
+  returned: (HeldDraft & { sendKey: string }) | null = null
 
   constructor(private readonly held: HeldDrafts) {}
 
-  /** The attempt as which this message goes out: the last one again when nothing has changed. */
-  attempt(sendKey: string, signature: string, after: number): Attempt {
+  /** The attempt as which this message goes out: the last one again when nothing has changed and it hasn't come. */
+  attempt(state: ConversationState, content: Draft, signature: string, after: number): Attempt {
+    const sendKey = sendKeyOf(state)
     const last = this.attempts.get(sendKey)
-    const attempt = last?.signature === signature ? last : { signature, clientToken: crypto.randomUUID(), after }
+    if (last?.signature === signature && !hasCome({ ...content, attempt: last }, state.messages)) return last
+    const attempt = { signature, clientToken: crypto.randomUUID(), after }
     this.attempts.set(sendKey, attempt)
     return attempt
   }
@@ -103,6 +108,16 @@ export class Drafts {
     return this.returned.isUnsent ? 'unsent' : 'sent'
   }
 
+  /** The transcript may show by now what came back to the composer. True when it still stands there as it came. */
+  settleReturned(state: ConversationState): boolean {
+    const { returned } = this
+    if (returned?.sendKey !== sendKeyOf(state) || !hasCome(returned, state.messages)) return false
+    // Whoever writes the same from now on means another message.
+    this.returned = null
+    const hasOtherFiles = state.uploadingAttachment || state.pendingAttachments !== returned.pendingAttachments
+    return state.draft === returned.draft && !hasOtherFiles
+  }
+
   /** What the free composer of this chat, which has these `messages`, gets back. */
   take(chatId: number | null, sendKey: string, messages: readonly VynAiMessage[]): Taken {
     this.guidanceFor = null
@@ -111,7 +126,7 @@ export class Drafts {
     if (!found) return { draft: emptyDraft, wasHeld: false, wasSent: false }
     if (hasCome(found, messages)) return this.take(chatId, sendKey, messages)
     const { attempt, isUnsent, isApart: _, ...draft } = found
-    this.returned = { draft: draft.draft, isUnsent }
+    this.returned = { ...found, sendKey }
     if (attempt) this.attempts.set(sendKey, attempt)
     return { draft, wasHeld: true, wasSent: !isUnsent }
   }

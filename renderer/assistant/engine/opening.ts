@@ -81,6 +81,15 @@ export class Opening {
     return true
   }
 
+  /** What came back to the composer has arrived after all: sent from there it would be another message. */
+  dropArrived(): void {
+    const state = this.store.get()
+    if (!this.parts.drafts.settleReturned(state)) return
+    // The notice told why it was there.
+    this.store.set({ draft: '', pendingAttachments: [], references: [], error: '' })
+    this.bringBack(state.chatId, { isEarlier: true })
+  }
+
   /** Leaves the shown conversation, all at once. */
   private switchTo(chatId: number | null, patch: Partial<ConversationState>): void {
     this.leave()

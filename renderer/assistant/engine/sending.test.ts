@@ -30,7 +30,18 @@ const open = async (route?: number, more = {}) => {
   const write = (draft: string) => opened.conversation.change({ draft })
   const refuse = (retry_same_token: boolean) =>
     assistant.instead.set('send', [() => ({ error: 'Not now.', retry_same_token })])
-  return { ...opened, sent, write, refuse }
+  /** The next message arrives, but the page hears neither a receipt nor an event of it. */
+  const loseReceipt = () => {
+    const { send } = assistant.service
+    assistant.service.send = async input => {
+      assistant.service.send = send
+      assistant.loses = () => true
+      await send(input)
+      assistant.loses = () => false
+      return { error: 'Timed out.', retry_same_token: true } as never
+    }
+  }
+  return { ...opened, sent, write, refuse, loseReceipt }
 }
 
 it('sends once, however often Enter is pressed, and opens the new chat', async () => {
@@ -235,14 +246,8 @@ it('gives a message back in the new chat that stands in the place of a deleted o
 })
 
 it('gives nothing back that has arrived after all', async () => {
-  const { assistant, bodies, conversation, write } = await open(1)
-  const { send } = assistant.service
-  assistant.service.send = async input => {
-    assistant.service.send = send
-    assistant.loses = () => true
-    await send(input)
-    return { error: 'Timed out.', retry_same_token: true } as never
-  }
+  const { bodies, conversation, write, loseReceipt } = await open(1)
+  loseReceipt()
   write('First')
   const sending = conversation.send()
   write('Second')
@@ -251,6 +256,94 @@ it('gives nothing back that has arrived after all', async () => {
   await conversation.send()
   expect(bodies()).toEqual(['Message 10', 'Message 11', 'First', 'Second'])
   expect(conversation.get()).toMatchObject({ draft: '', error: '' })
+})
+
+it.each([
+  ['in the composer', undefined],
+  ['on a card', 'Yes'],
+])('takes the same answer, given %s to the next question, for another message', async (_, choice) => {
+  const { assistant, bodies, conversation, sent, write, loseReceipt } = await open(1)
+  const answer = async () => {
+    if (!choice) write('Yes')
+    await conversation.send(choice)
+  }
+  await answer()
+  loseReceipt()
+  await answer()
+  assistant.write(1, 'vyn', { body: 'And the next one?' })
+  assistant.happen(1, 'completed')
+  await quiet()
+  expect(conversation.get().draft).toBe('')
+  await answer()
+  expect(bodies().slice(2)).toEqual(['Yes', 'Yes', 'And the next one?', 'Yes'])
+  expect(new Set(sent().map(({ clientToken }) => clientToken)).size).toBe(3)
+})
+
+it('keeps an answer the same message until the transcript shows it, also where an older one says the same', async () => {
+  const { assistant, bodies, conversation, sent, write, loseReceipt } = await open(1)
+  await conversation.send('Yes')
+  loseReceipt()
+  write('Yes')
+  await conversation.send()
+  expect(conversation.get().draft).toBe('Yes')
+  await conversation.send()
+  expect(sent()[1]).toEqual(sent()[2])
+  expect(bodies().slice(2)).toEqual(['Yes', 'Yes'])
+  expect(assistant.chat(1).messages).toHaveLength(4)
+})
+
+it('takes a message out of the composer that the transcript comes to show, and no other', async () => {
+  const { assistant, conversation, write, refuse, loseReceipt } = await open(1)
+  refuse(true)
+  write('First')
+  const sending = conversation.send()
+  write('Second')
+  await sending
+  loseReceipt()
+  conversation.change({ pendingAttachments: [file] })
+  await conversation.send()
+  expect(conversation.get()).toMatchObject({ draft: 'Second', pendingAttachments: [file] })
+  Object.assign(assistant.chat(1).messages.at(-1) ?? {}, { attachments: [file] })
+  assistant.happen(1, 'completed')
+  await quiet()
+  expect(conversation.get()).toMatchObject({ draft: 'First', pendingAttachments: [], error: EARLIER_NOT_SENT })
+  write('Second')
+  assistant.write(1, 'vyn')
+  assistant.happen(1, 'completed')
+  await quiet()
+  expect(conversation.get().draft).toBe('Second')
+})
+
+it('leaves a text in the composer to which a file is being attached', async () => {
+  const { assistant, conversation, write, loseReceipt } = await open(1)
+  loseReceipt()
+  write('Enter this invoice')
+  await conversation.send()
+  conversation.change({ uploadingAttachment: true })
+  assistant.happen(1, 'completed')
+  await quiet()
+  expect(conversation.get().draft).toBe('Enter this invoice')
+})
+
+it.each([
+  ['has just begun', 3],
+  ['was last read on an earlier visit', 1],
+])('knows a message that arrives in a chat that %s', async (_, id) => {
+  const { assistant, bodies, conversation, sent, write, loseReceipt } = await open(1)
+  conversation.startNewChat()
+  assistant.instead.set('messages', [() => new Error('Offline.')])
+  await (id === 1 ? conversation.openChat(id) : conversation.send('Hello'))
+  loseReceipt()
+  write('Yes')
+  await conversation.send()
+  expect(conversation.get().draft).toBe('Yes')
+  assistant.write(id, 'vyn', { body: 'And the next one?' })
+  assistant.happen(id, 'completed')
+  await quiet()
+  expect(conversation.get()).toMatchObject({ draft: '', error: '' })
+  await conversation.send('Yes')
+  expect(bodies().slice(-3)).toEqual(['Yes', 'And the next one?', 'Yes'])
+  expect(sent().at(-1)?.clientToken).not.toBe(sent().at(-2)?.clientToken)
 })
 
 it('gives a message back that says the same as an older one, also where the chat could not be read before', async () => {
@@ -400,13 +493,8 @@ it('says only of what was sent that it could not be', async () => {
 })
 
 it('never opens a second chat for a message whose first sending has an uncertain end', async () => {
-  const { assistant, conversation, sent, write } = await open()
-  const { send } = assistant.service
-  assistant.service.send = async input => {
-    assistant.service.send = send
-    await send(input)
-    return { error: 'Timed out.', retry_same_token: true } as never
-  }
+  const { assistant, conversation, sent, write, loseReceipt } = await open()
+  loseReceipt()
   write('Hello')
   const sending = conversation.send()
   await conversation.openChat(1)

@@ -138,7 +138,7 @@ export class Sender {
     // In a chat that couldn't be read, what is read later may well be older.
     const unread = chatId === null ? 0 : Number.POSITIVE_INFINITY
     const newest = state.messages.findLast(({ id }) => id > 0)?.id ?? unread
-    const attempt = this.parts.drafts.attempt(sendKey, signature, newest)
+    const attempt = this.parts.drafts.attempt(state, content, signature, newest)
     const title = beginning(body || attachments[0]?.name || 'Vyn AI chat', MAX_CHAT_TITLE_LENGTH)
 
     const now = this.parts.clock.now()
