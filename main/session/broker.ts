@@ -263,6 +263,49 @@ export class SessionBroker {
   }
 
   /**
+   * The process ends. A credential that is being replaced is dead at the server already: only once the new one is
+   * stored can the next start go on with it. What is read with it afterwards, the next start reads itself.
+   */
+  async close(): Promise<void> {
+    this.closed = true
+    this.stopTimer()
+    await Promise.all([this.services.auth.close(), settled(this.ending)])
+  }
+
+  private end(reason: SessionEnd): DesktopSession | null {
+    const previous = this.session
+    this.sessionGeneration++
+    this.endings++
+    this.unreached = false
+    this.stopTimer()
+    this.session = null
+    this.notify(reason)
+    this.services.realtime.disconnect()
+    this.services.api.configure(null)
+    return previous
+  }
+
+  private whileEnding(cleanUp: (earlier: Promise<void>) => Promise<void>): Promise<void> {
+    const earlier = settled(this.ending)
+    const work = cleanUp(earlier)
+    const ending = Promise.all([earlier, settled(work)]).then(() => {
+      if (this.ending === ending) this.ending = null
+    })
+    this.ending = ending
+    return work
+  }
+
+  async clearDashboards(session: DesktopSession): Promise<void> {
+    try {
+      await this.services.dashboardCache.clear(session)
+    } catch (failure) {
+      this.services.log('warn', 'Orvanta dashboard cache cleanup failed', { name: errorName(failure) })
+    }
+  }
+
+  // --- Requests that were refused ---
+
+  /**
    * Sends something, and once more with the session's next record where the credential was refused: whoever refuses one
    * has done nothing yet.
    */
@@ -359,52 +402,6 @@ export class SessionBroker {
     await settled(this.replacement)
     // Many may have waited, and only the first of them ends it.
     if (this.counts(refused)) await this.expireSession()
-  }
-
-  private counts(refused: DesktopSession | null): boolean {
-    const { session } = this
-    return session === refused || (session !== null && refused !== null && sameEnterprisePrimary(refused, session))
-  }
-
-  /**
-   * The process ends. A credential that is being replaced is dead at the server already: only once the new one is
-   * stored can the next start go on with it. What is read with it afterwards, the next start reads itself.
-   */
-  async close(): Promise<void> {
-    this.closed = true
-    this.stopTimer()
-    await Promise.all([this.services.auth.close(), settled(this.ending)])
-  }
-
-  private end(reason: SessionEnd): DesktopSession | null {
-    const previous = this.session
-    this.sessionGeneration++
-    this.endings++
-    this.unreached = false
-    this.stopTimer()
-    this.session = null
-    this.notify(reason)
-    this.services.realtime.disconnect()
-    this.services.api.configure(null)
-    return previous
-  }
-
-  private whileEnding(cleanUp: (earlier: Promise<void>) => Promise<void>): Promise<void> {
-    const earlier = settled(this.ending)
-    const work = cleanUp(earlier)
-    const ending = Promise.all([earlier, settled(work)]).then(() => {
-      if (this.ending === ending) this.ending = null
-    })
-    this.ending = ending
-    return work
-  }
-
-  async clearDashboards(session: DesktopSession): Promise<void> {
-    try {
-      await this.services.dashboardCache.clear(session)
-    } catch (failure) {
-      this.services.log('warn', 'Orvanta dashboard cache cleanup failed', { name: errorName(failure) })
-    }
   }
 
   // --- Renewing ---
@@ -586,6 +583,11 @@ export class SessionBroker {
   }
 
   // --- Telling one record from the next ---
+
+  private counts(refused: DesktopSession | null): boolean {
+    const { session } = this
+    return session === refused || (session !== null && refused !== null && sameEnterprisePrimary(refused, session))
+  }
 
   /** The renewal that has already taken the place of a Vyn POS session. */
   activeVynSuccessor(expected: DesktopSession): DesktopSession | null {
