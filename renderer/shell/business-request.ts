@@ -48,7 +48,7 @@ export const businessPagesQuery = <E extends GetEndpoint>(
 
 const UNCONFIRMED = 'Orvanta could not confirm this change. Check your connection, then try again.'
 const UNCONFIRMED_DRAFT =
-  'Orvanta could not confirm that this draft was saved. Check your connection, then press “Save to drafts” again: that is safe while nothing is changed. Otherwise, the list shows whether the draft is there.'
+  'Orvanta could not confirm that this draft was saved. Check your connection, then press “Save to drafts” again: that is safe while nothing is changed. Otherwise, look for it in the list under its company and day.'
 
 /** A change that went out without an answer: it may have been made or not. A form makes no second new draft of the same. */
 export class UnconfirmedChange extends KnownFailure {

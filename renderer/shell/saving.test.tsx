@@ -43,6 +43,24 @@ it.each([
   expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toEqual([told])
 })
 
+it('names the draft that was sent, whatever the form holds since', async () => {
+  const { bridge } = scriptBridge()
+  bridge.api.mockRejectedValue(new KnownFailure('unavailable', 'No network.'))
+  act(() => useAppStore.getState().setSession(vynSession()))
+  const { result, rerender, unmount } = renderHook(draft => useSaving('The claim', 'It failed.', draft), {
+    initialProps: claim,
+  })
+  await act(async () => result.current.save(async () => `${await writeDraft()}`))
+  rerender({ ...claim, postingDate: '2026-04-01' })
+  await act(async () => {
+    result.current.save(async () => `${await read()}`)
+    unmount()
+  })
+  expect(useAppStore.getState().failedSaves.map(({ message }) => message)).toEqual([
+    `The claim (Acme, Mar 31, 2026) may not have been saved. ${inTheList}`,
+  ])
+})
+
 it('says in the form of a new draft that saving it again is safe, until the form is another one', async () => {
   const { bridge } = scriptBridge()
   bridge.api.mockRejectedValue(new KnownFailure('unavailable', 'No network.'))

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { failureKind, messageOf, useOneRun } from '../kit/index.ts'
+import { bookDayLabel, failureKind, messageOf, useOneRun } from '../kit/index.ts'
 import { useAppStore } from './app-store.ts'
 import { UnconfirmedChange } from './business-request.ts'
 import { navigate, pathname } from './hash-router.tsx'
@@ -14,12 +14,13 @@ const newKey = () => crypto.randomUUID()
 
 /**
  * Saves the record of a page, once at a time. Whoever has pressed "Save" has saved: the work goes on when the page is
- * left, and what goes wrong then is told by the frame. `record` names what is saved, as a sentence begins.
+ * left, and what goes wrong then is told by the frame. `record` names what is saved, as a sentence begins. Its
+ * list shows a new `draft` under its company and day.
  */
-export const useSaving = (record: string, fallback: string) => {
+export const useSaving = (record: string, fallback: string, draft?: { company: string; postingDate: string }) => {
   const { run, isShown, ...state } = useOneRun(fallback)
-  /** This try or an earlier one that got no answer. What fails before it is sent leaves that open. */
-  const unconfirmed = useRef<UnconfirmedChange>(undefined)
+  /** This try or an earlier one that got no answer, and what it saved. What fails before it is sent leaves that open. */
+  const unconfirmed = useRef<{ change: UnconfirmedChange; saved: string }>(undefined)
   /** A form makes one draft, however often it is saved. */
   const [formKey, setFormKey] = useState(newKey)
 
@@ -45,17 +46,21 @@ export const useSaving = (record: string, fallback: string) => {
         const path = await write(mayGoOn)
         if (isOpen()) navigate(path)
       } catch (failure) {
-        if (failure instanceof UnconfirmedChange) unconfirmed.current = failure
+        if (failure instanceof UnconfirmedChange) {
+          const place = failure.isNewDraft && draft ? ` (${draft.company}, ${bookDayLabel(draft.postingDate)})` : ''
+          unconfirmed.current = { change: failure, saved: `${record}${place}` }
+        }
         const kind = failureKind(failure)
         const isCutOff = hasEnded && (kind === 'refused' || kind === 'unavailable')
         const doubt = isCutOff || kind === 'unavailable' ? unconfirmed.current : undefined
+        const newDraft = doubt?.change.isNewDraft ? doubt.change : undefined
         if (author && !isOpen()) {
           const outcome = doubt ? 'may not have been saved' : 'was not saved'
-          const reason = doubt?.isNewDraft ? IN_THE_LIST : isCutOff ? SESSION_ENDED : messageOf(failure, fallback)
-          const message = `${record} ${outcome}. ${reason}`
+          const reason = newDraft ? IN_THE_LIST : isCutOff ? SESSION_ENDED : messageOf(failure, fallback)
+          const message = `${doubt?.saved ?? record} ${outcome}. ${reason}`
           useAppStore.getState().tellFailedSave({ author, message })
         }
-        throw doubt?.isNewDraft ? doubt : failure
+        throw newDraft ?? failure
       } finally {
         stopWatching()
       }

@@ -648,6 +648,15 @@ it.each<[string, () => Answer | Promise<Answer>, RendererSession, number, string
     ['The new invoice for Delmar Hotels was not saved. The customer is on hold.'],
   ],
   [
+    'is named as the list shows it when its answer was lost',
+    () => Promise.reject(new KnownFailure('unavailable', 'No network.')),
+    erpnextSession(),
+    1,
+    [
+      'The new invoice for Delmar Hotels (North Wind, Dec 3, 2026) may not have been saved. Before you enter it again, see in the list whether the draft is there.',
+    ],
+  ],
+  [
     'isn’t written in another’s name',
     () => ({}),
     erpnextSession({ user: { id: 'bo', email: '', fullName: '' } }),

@@ -132,6 +132,7 @@ export const SalesInvoiceComposer = ({
   const saving = useSaving(
     isNew ? `The new invoice for ${customer}` : `Invoice ${number}`,
     'The invoice draft could not be saved',
+    form,
   )
   const { saveChanges, newer, forgetNewer } = useDraftChanges(invoiceId ?? '')
   const write = async (mayGoOn: () => void): Promise<string> => {

@@ -396,6 +396,19 @@ it('warns before it undoes what somebody else has changed, and knows its own sav
   expect(sent).toMatchObject([{ payload: { remark: 'By bus' } }, { payload: { remark: 'By bus' } }])
 })
 
+it('tells whoever has left a new claim where the list would show it', async () => {
+  const { unmount } = show()
+  await fill('Expense 1 amount', '12.5')
+  await fill('Posting date', '2026-12-03')
+  server.create_expense_claim = () => Promise.reject(new KnownFailure('unavailable', 'No network.'))
+  fireEvent.click(await button('Save to drafts'))
+  unmount()
+  await waitFor(() => expect(useAppStore.getState().failedSaves).toHaveLength(1))
+  expect(useAppStore.getState().failedSaves[0]?.message).toMatch(
+    /^The new expense claim \(North Wind, Dec 3, 2026\) may not have been saved\. /,
+  )
+})
+
 const missing = () => Promise.reject(new KnownFailure('gone', 'Expense Claim EXP/1 not found'))
 it.each<[string, typeof server, RegExp]>([
   [

@@ -75,6 +75,7 @@ export const ExpenseComposer = ({ expenseId }: { expenseId?: string }) => {
   const saving = useSaving(
     isNew ? 'The new expense claim' : `Expense claim ${expenseId}`,
     'The expense could not be saved',
+    draft,
   )
   const { saveChanges, newer, isUnread, forgetNewer } = useClaimChanges(expenseId ?? '')
   const write = async (mayGoOn: () => void): Promise<string> => {
