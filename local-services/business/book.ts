@@ -90,6 +90,12 @@ export class Book {
     return `${series}-${String(this.next(series)).padStart(5, '0')}`
   }
 
+  /** As workspaces may do with the last number of a series, once its record was deleted. */
+  giveAgain(key: string): void {
+    const [, series = '', number] = /^(.+)-(\d+)$/.exec(key) ?? []
+    this.counters.set(series, Number(number))
+  }
+
   clock(): Date {
     return this.now()
   }

@@ -1,6 +1,6 @@
 import { fields } from '../../shared/checks.ts'
 import type { DocumentPdfOptions } from '../../shared/document-pdf.ts'
-import { KnownFailure } from '../../shared/failures.ts'
+import { failureKind, KnownFailure } from '../../shared/failures.ts'
 import type { VynShift } from '../../shared/shifts.ts'
 import type { PdfMethod } from '../core/index.ts'
 import { type DesktopSession, hasSameOutputIdentity, requestScope, SessionExpiredError } from '../identity/index.ts'
@@ -12,7 +12,7 @@ import { ErpNextSite, type UploadFile } from './erpnext-site.ts'
 import { NotSentError, RouteRejection, UnknownOutcomeError } from './errors.ts'
 import { DocumentPdfs, PdfMemory, type PdfSelection, type PreparedDocumentPdf } from './invoice-pdfs/index.ts'
 import { OpenCreations } from './open-creations.ts'
-import { creationOf, findCreated, isCreation, listedBefore } from './site-creations.ts'
+import { addressOf, creationOf, deletedBy, findCreated, isCreation, listedBefore } from './site-creations.ts'
 import { isVynSession, VynApiAdapter } from './vyn/adapter.ts'
 import type { VynDocumentsApi } from './vyn/documents-api.ts'
 import type { VynServices } from './vyn/transport.ts'
@@ -79,10 +79,19 @@ export class ApiClient {
       )
       return readAnswer(one, answer, this.services.log)
     }
-    const creation = creationOf(request)
-    if (!creation) return ask(request)
     const { made } = this.creations
-    const address = (id: unknown) => `${creation.kind}/${id}`
+    const creation = creationOf(request)
+    if (!creation) {
+      const deleted = deletedBy(request)
+      // The site may give its number to the next one.
+      const wasMade = deleted !== null && made.delete(deleted)
+      return ask(request).catch(failure => {
+        const mayBeGone = ['unavailable', 'gone'].includes(failureKind(failure) ?? '')
+        if (wasMade && !mayBeGone) made.add(deleted)
+        throw failure
+      })
+    }
+    const address = (id: unknown) => addressOf(creation.kind, id)
     const record = await this.createOnce(
       creation,
       () => ask(request),

@@ -23,7 +23,10 @@ const LONGEST_OPEN_MS = 10 * 60_000
 /** The creations of one session that may have been done or not, since nothing readable came back. */
 export class OpenCreations {
   private open: OpenCreation[] = []
-  /** The addresses of records whose making was answered: none is one whose answer was lost, however alike they are. */
+  /**
+   * The addresses of records whose making was answered and that weren't deleted since: none is one whose answer was lost,
+   * however alike they are.
+   */
   readonly made = new Set<string>()
   /** The addresses of records that were deleted, or may have been. */
   readonly deleted = new Set<string>()

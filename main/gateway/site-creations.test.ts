@@ -1,7 +1,7 @@
 import { beforeAll, describe, expect, it } from 'vitest'
 import { startRoutedServices } from '../../local-services/routed-services.ts'
 import { fields } from '../../shared/checks.ts'
-import { desktopApiPath } from '../../shared/endpoint-policy.ts'
+import { desktopApiPath, type PostEndpoint } from '../../shared/endpoint-policy.ts'
 import { createHttp, type Http, systemClock } from '../core/index.ts'
 import { answerWith } from '../core/scripted-http.ts'
 import { siteSession } from '../identity/scripted-sessions.ts'
@@ -158,6 +158,45 @@ describe('a draft', () => {
     await expect(save('third')).rejects.toThrow()
     await save('third')
     expect(kept()).toBe(before + 3)
+  })
+
+  const someone = (displayName: string) => ({ kind: 'customer', displayName, partyType: 'Individual' })
+  it.each([
+    ['create_sales_invoice', 'delete_sales_invoice', 'sales', invoice],
+    ['create_expense_claim', 'delete_expense_claim', 'expenses', claim],
+    ['save_business_contact', 'delete_business_contact', 'contacts', someone],
+  ] as const)('is made once by %s also under the number of a deleted one', async (create, remove, of, input) => {
+    const post = (endpoint: PostEndpoint, body: object) =>
+      client.request({ method: 'POST', path: desktopApiPath(endpoint), body })
+    const submit = of === 'contacts' ? undefined : 0
+    const save = async (note: string) => fields(await post(create, { payload: input(note), submit })).id
+    const takeAway = (name: unknown) => {
+      const find = () => services.book[of].find(({ key }) => key === name)
+      return post(remove, { kind: 'customer', name, modified: find()?.modified }).finally(() => {
+        if (!find()) services.book.giveAgain(`${name}`)
+      })
+    }
+    const kept = () => services.book[of].length
+    const before = kept()
+    const mistake = await save('A mistake')
+    await takeAway(mistake)
+    services.switches.fault({ path: desktopApiPath(create), drop: 'after' })
+    await expect(save('Corrected')).rejects.toThrow()
+    expect([await save('Corrected'), kept()]).toEqual([mistake, before + 1])
+
+    services.switches.fault({ path: desktopApiPath(remove), drop: 'after' })
+    await expect(takeAway(mistake)).rejects.toThrow()
+    services.switches.fault({ path: desktopApiPath(create), drop: 'after' })
+    await expect(save('Corrected again')).rejects.toThrow()
+    expect([await save('Corrected again'), kept()]).toEqual([mistake, before + 1])
+
+    // One that may not be deleted is there still, and no later one, though it wasn't listed.
+    services.switches.fault({ path: desktopApiPath(remove), status: 403 })
+    await expect(takeAway(mistake)).rejects.toThrow()
+    services.switches.fault({ path: desktopApiPath(of === 'contacts' ? 'contact_list' : 'list_records'), status: 503 })
+    services.switches.fault({ path: desktopApiPath(create), drop: 'before' })
+    await expect(save('Corrected again')).rejects.toThrow()
+    expect([(await save('Corrected again')) === mistake, kept()]).toEqual([false, before + 2])
   })
 
   it.each([

@@ -64,6 +64,21 @@ export const isCreation = (request: ApiRequest): boolean => creatorOf(request) !
 export const creationOf = (request: ApiRequest): WantedRecord | null =>
   creatorOf(request)?.(fields(fields(request.body).payload)) ?? null
 
+const deletions: Partial<Record<PostEndpoint, (body: Fields) => unknown>> = {
+  delete_business_contact: ({ kind }) => kind,
+  delete_sales_invoice: () => 'sales',
+  delete_expense_claim: () => 'expenses',
+}
+
+/** Of a record of that kind. */
+export const addressOf = (kind: unknown, id: unknown): string => `${kind}/${id}`
+
+/** The address of the record that the request deletes; null when it deletes none that could be made twice unseen. */
+export const deletedBy = ({ path, body }: ApiRequest): string | null => {
+  const kindOf = Object.entries(deletions).find(([endpoint]) => path === desktopApiPath(endpoint))?.[1]
+  return kindOf ? addressOf(kindOf(fields(body)), fields(body).name) : null
+}
+
 /** A site gives what was left out a usual value. */
 const isOpen = (wanted: unknown): boolean => wanted === undefined || wanted === null || wanted === ''
 
