@@ -7,10 +7,11 @@ import type { AppWindow } from '../../platform/index.ts'
 import { createMemoryPlatform } from '../../platform/memory/index.ts'
 import type { RequestKey } from '../../shared/channels.ts'
 import { type AssistantAnswer, scriptedService, success } from '../assistant/scripted-service.ts'
+import { quiet } from '../core/manual-clock.ts'
 import { scriptedRequests } from '../core/scripted-requests.ts'
 import { DocumentOutputs } from '../document-output/index.ts'
 import type { DesktopSession } from '../identity/index.ts'
-import { scriptedSession } from '../session/scripted-broker.ts'
+import { type Outcome, scriptedSession } from '../session/scripted-broker.ts'
 import { registerCommunications } from './register.ts'
 
 const id = (last: number) => `00000000-0000-4000-8000-00000000000${last}`
@@ -175,6 +176,22 @@ describe('an e-mail with an invoice', () => {
     await expect(ask('draftDocumentEmail', draft)).rejects.toThrow('canceled because this view changed.')
     expect(sent).toEqual([])
     expect(await ask('draftDocumentEmail', draft)).toMatchObject({ status: 'draft' })
+  })
+
+  it('is left to the next page when that changes while the session is renewed', async () => {
+    const { api, ask, auth, broker, window } = await setUp('erpnext', accounts(true), imported, saved)
+    let answer = (_outcome: Outcome) => {}
+    auth.answer = () => new Promise(resolve => (answer = resolve))
+    const renewal = broker.renewActiveSession(broker.active as DesktopSession)
+    await quiet()
+    const asked = ask('draftDocumentEmail', draft).catch((failure: Error) => failure.message)
+    await window.load('https://screens.test/#/home')
+    const next = ask('draftDocumentEmail', draft)
+    answer('ok')
+    expect(await asked).toContain('canceled because this view changed.')
+    expect(await next).toMatchObject({ status: 'draft' })
+    expect(api.downloadPdf).toHaveBeenCalledOnce()
+    await renewal
   })
 })
 

@@ -1,4 +1,4 @@
-import type { Dialogs, Sender } from '../../platform/index.ts'
+import type { Dialogs } from '../../platform/index.ts'
 import { compact, fields } from '../../shared/checks.ts'
 import type {
   CommunicationHistoryQuery,
@@ -9,7 +9,7 @@ import type {
 } from '../../shared/communications.ts'
 import { desktopApiPath } from '../../shared/endpoint-policy.ts'
 import { type LiveWindow, type Requests, safeFileName, sha256, writeChosenFile } from '../core/index.ts'
-import { assertInvoiceOutputWorkspace, type DocumentOutputs } from '../document-output/index.ts'
+import { assertInvoiceOutputWorkspace, type DocumentOutputs, type ViewGuard } from '../document-output/index.ts'
 import type { ApiClient } from '../gateway/index.ts'
 import { type DesktopSession, documentOutputScope } from '../identity/index.ts'
 import type { SessionParts, VynAiAccess } from '../session/index.ts'
@@ -63,16 +63,17 @@ class Communications {
   }
 
   /** Saves the e-mail in the Outbox with the PDF that the user has previewed. */
-  async draft(request: DocumentEmailDraftRequest, from: Sender): Promise<CommunicationRecord> {
+  async draft(request: DocumentEmailDraftRequest, view: ViewGuard): Promise<CommunicationRecord> {
     const { access, api, broker, outputs } = this.services
     const { doctype, name, previewId, accountKey, idempotencyKey } = request
     const assertSameUser = this.guard()
     await broker.upToDateSession()
     assertSameUser()
+    view.assertCurrent()
     const session = this.session()
     assertInvoiceOutputWorkspace(session, doctype, name)
     if (session.backend !== 'erpnext') return fail('This PDF does not have a native attachment receipt.')
-    return outputs.exclusively(from, async view => {
+    return outputs.exclusively(async () => {
       const assertCurrent = () => {
         assertSameUser()
         outputs.currentOutputSession(session, doctype, name)
@@ -100,9 +101,9 @@ class Communications {
   }
 
   /** False when the user cancels. */
-  async save(messageId: string, attachmentId: string, from: Sender): Promise<boolean> {
+  async save(messageId: string, attachmentId: string, view: ViewGuard): Promise<boolean> {
     const { access, dialogs, liveWindow, outputs } = this.services
-    return outputs.exclusively(from, async view => {
+    return outputs.exclusively(async () => {
       const assertSameUser = this.guard()
       const assertCurrent = () => {
         assertSameUser()
@@ -153,7 +154,8 @@ class Communications {
 
 export const registerCommunications = (requests: Requests, services: CommunicationServices): void => {
   const communications = new Communications(services)
-  const { vynAi } = services.access
+  const { access, outputs } = services
+  const { vynAi } = access
   requests.handle('communicationHistory', readHistoryQuery, query => communications.history(query))
   requests.handle('communicationAccounts', readNothing, () =>
     communications.asking(communications.guard(), session => vynAi.communicationAccounts(session)),
@@ -161,8 +163,10 @@ export const registerCommunications = (requests: Requests, services: Communicati
   requests.handle('communicationAccountsWithStatus', readNothing, () =>
     communications.asking(communications.guard(), session => vynAi.communicationAccountsWithStatus(session)),
   )
-  requests.handle('draftDocumentEmail', readDraft, (request, from) => communications.draft(request, from))
+  requests.handle('draftDocumentEmail', readDraft, (request, from) =>
+    outputs.watching(from, view => communications.draft(request, view)),
+  )
   requests.handle('downloadOutboxAttachment', readOutboxAttachment, ({ messageId, attachmentId }, from) =>
-    communications.save(messageId, attachmentId, from),
+    outputs.watching(from, view => communications.save(messageId, attachmentId, view)),
   )
 }

@@ -16,17 +16,17 @@ export class DocumentOutputs {
   constructor(private readonly broker: Pick<SessionParts['broker'], 'active' | 'generation' | 'renewing'>) {}
 
   /** Refuses a second output while this one runs, the dialogs it shows included. */
-  async exclusively<T>(from: Pick<Sender, 'window'>, work: (view: ViewGuard) => Promise<T>): Promise<T> {
+  async exclusively<T>(work: () => Promise<T>): Promise<T> {
     if (this.inFlight) throw new Error('Another document output is already in progress')
     this.inFlight = true
     try {
-      return await this.watching(from, work)
+      return await work()
     } finally {
       this.inFlight = false
     }
   }
 
-  /** For what may run beside an output. */
+  /** Begins when the request arrives: after a wait, the next view would be taken for the one that asked. */
   async watching<T>(from: Pick<Sender, 'window'>, work: (view: ViewGuard) => Promise<T>): Promise<T> {
     const view = outputNavigationGuard(from)
     try {

@@ -8,7 +8,7 @@ import type { RequestKey } from '../../shared/channels.ts'
 import { quiet } from '../core/manual-clock.ts'
 import { scriptedRequests } from '../core/scripted-requests.ts'
 import { SessionExpiredError } from '../identity/index.ts'
-import { scriptedSession } from '../session/scripted-broker.ts'
+import { type Outcome, scriptedSession } from '../session/scripted-broker.ts'
 import { DocumentOutputs } from './document-outputs.ts'
 import { registerDocumentOutput } from './register.ts'
 
@@ -72,6 +72,29 @@ describe('a document', () => {
     }
   })
 
+  it.each(['pdfOptions', 'previewPdf', 'savePdf', 'printDocument'] as const)(
+    'is left to the next view when that changes while the session is renewed: %s',
+    async key => {
+      const { api, ask, auth, changeRoute, outputs, renew } = await setUp()
+      let answer = (_outcome: Outcome) => {}
+      auth.answer = () => new Promise(resolve => (answer = resolve))
+      const renewal = renew()
+      await quiet()
+      const asked = ask(key).catch((failure: Error) => failure.message)
+      await changeRoute()
+      // What waits for the session keeps nothing else from leaving.
+      await outputs.exclusively(quiet)
+      const next = ask('previewPdf', { ...invoice, name: 'SI-2' })
+      answer('ok')
+      expect(await asked).toBe(VIEW_CHANGED)
+      await next
+      expect([...api.documentPdfOptions.mock.calls, ...api.downloadPdf.mock.calls]).toEqual([
+        ['Sales Invoice', 'SI-2', {}],
+      ])
+      await renewal
+    },
+  )
+
   it('stays through a renewal and closes with the session', async () => {
     const { ask, browser, broker, meanwhile, renew } = await setUp()
     meanwhile(renew)
@@ -118,9 +141,9 @@ describe('a document', () => {
   })
 
   it('comes one at a time, whoever makes it, and the next may follow a failure', async () => {
-    const { ask, outputs, meanwhile, window } = await setUp()
+    const { ask, outputs, meanwhile } = await setUp()
     const second = 'Another document output is already in progress'
-    await outputs.exclusively({ window }, async () => {
+    await outputs.exclusively(async () => {
       await expect(ask('previewPdf')).rejects.toThrow(second)
       await ask('pdfOptions')
     })

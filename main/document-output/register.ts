@@ -1,7 +1,9 @@
-import type { Dialogs, Sender, Windows } from '../../platform/index.ts'
+import type { Dialogs, Windows } from '../../platform/index.ts'
+import type { RequestKey } from '../../shared/channels.ts'
 import { hasOnlyKeys, isRecord } from '../../shared/checks.ts'
 import type { DocumentPdfOptions, DocumentPdfSnapshot, InvoiceDoctype } from '../../shared/document-pdf.ts'
 import { KnownFailure } from '../../shared/failures.ts'
+import type { Gets } from '../../shared/messages.ts'
 import { type LiveWindow, type Requests, unread, writeChosenFile } from '../core/index.ts'
 import {
   type ApiClient,
@@ -16,6 +18,7 @@ import {
 import { type DesktopSession, SessionExpiredError } from '../identity/index.ts'
 import type { SessionParts } from '../session/index.ts'
 import { assertInvoiceOutputWorkspace, type DocumentOutputs } from './document-outputs.ts'
+import type { ViewGuard } from './navigation-guard.ts'
 import { PdfWindows } from './pdf-windows.ts'
 
 interface DocumentOutputServices {
@@ -41,29 +44,29 @@ class InvoiceOutput {
     this.pdfWindows = new PdfWindows(services.broker, services.windows, services.liveWindow)
   }
 
-  async options(input: unknown, from: Sender): Promise<DocumentPdfOptions> {
+  async options(input: unknown, view: ViewGuard): Promise<DocumentPdfOptions> {
     if (!isRecord(input) || !hasOnlyKeys(input, ['doctype', 'name'])) throw new Error(UNSUPPORTED_PDF_REQUEST)
     const { doctype, name } = readInvoiceTarget(input, NOT_AN_INVOICE)
     const session = await this.allowedSession(doctype, name)
     const { outputs, api } = this.services
-    return outputs.watching(from, async view => {
-      const assertCurrent = outputs.fence(session, doctype, name, view)
-      return outputs.asking(session, assertCurrent, () => api.documentPdfOptions(doctype, name))
-    })
+    const assertCurrent = outputs.fence(session, doctype, name, view)
+    return outputs.asking(session, assertCurrent, () => api.documentPdfOptions(doctype, name))
   }
 
   /** Prepares the PDF and hands it to `deliver`, all as one output. */
   async output<T>(
     request: unknown,
-    from: Sender,
+    view: ViewGuard,
     refusal: string,
     deliver: (output: Output) => Promise<T>,
   ): Promise<T> {
     readInvoiceTarget(request, refusal)
     const { doctype, name, ...selection } = documentPdfInput(request)
     const session = await this.allowedSession(doctype, name)
+    // Otherwise it would keep the next page's output from beginning.
+    view.assertCurrent()
     const { outputs, api } = this.services
-    return outputs.exclusively(from, async view => {
+    return outputs.exclusively(async () => {
       const assertCurrent = outputs.fence(session, doctype, name, view)
       const ask = () => api.downloadPdf(doctype, name, selection)
       const { content, pdf } = await outputs.asking(session, assertCurrent, ask)
@@ -127,8 +130,10 @@ export const registerDocumentOutput = (requests: Requests, services: DocumentOut
   const invoices = new InvoiceOutput(services)
   const NOT_PRINTED = 'This document cannot be printed'
   const NOT_EXPORTED = 'This document cannot be exported'
-  requests.handle('pdfOptions', unread, (input, from) => invoices.options(input, from))
-  requests.handle('previewPdf', unread, (input, from) => invoices.output(input, from, NOT_PRINTED, invoices.preview))
-  requests.handle('savePdf', unread, (input, from) => invoices.output(input, from, NOT_EXPORTED, invoices.save))
-  requests.handle('printDocument', unread, (input, from) => invoices.output(input, from, NOT_PRINTED, invoices.print))
+  const handle = <K extends RequestKey>(key: K, act: (input: unknown, view: ViewGuard) => Promise<Gets<K>>) =>
+    requests.handle(key, unread, (input, from) => services.outputs.watching(from, view => act(input, view)))
+  handle('pdfOptions', (input, view) => invoices.options(input, view))
+  handle('previewPdf', (input, view) => invoices.output(input, view, NOT_PRINTED, invoices.preview))
+  handle('savePdf', (input, view) => invoices.output(input, view, NOT_EXPORTED, invoices.save))
+  handle('printDocument', (input, view) => invoices.output(input, view, NOT_PRINTED, invoices.print))
 }
