@@ -414,6 +414,27 @@ it("has nobody wait for the renewal of another person's session, nor hear of its
   expect((await asked)?.user?.id).toBe('bea')
 })
 
+it.each([
+  ['goes on for whoever has signed in again', 'ada', 'ada'],
+  ['isn’t handed over to the next user', 'bea', 'Your Orvanta session changed while it was reconnecting.'],
+])('a request that waits for a renewal %s', async (_name, next, outcome) => {
+  const { auth, broker, signIn } = scriptedSession()
+  await signIn(auth.issue('vyn', 'ada'))
+  const answer = holdBack(auth, 'refresh')
+  const renewal = broker.renewActiveSession(broker.active as DesktopSession).catch(failure => failure)
+  await quiet()
+  const asked = broker.upToDateSession().then(
+    session => session?.user.id,
+    (failure: Error) => failure.message,
+  )
+  await broker.logout()
+  await signIn(auth.issue('vyn', next))
+  await answer()
+  expect(await renewal).toBeInstanceOf(Error)
+  expect(await asked).toBe(outcome)
+  expect((await broker.upToDateSession())?.user.id).toBe(next)
+})
+
 it('tells observers in order, past one that fails', async () => {
   const { auth, broker, logged, signIn } = scriptedSession()
   const seen: unknown[] = []

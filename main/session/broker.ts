@@ -10,6 +10,7 @@ import {
   SessionExpiredError,
   sameEnterpriseIdentity,
   sameEnterprisePrimary,
+  sameIdentity,
 } from '../identity/index.ts'
 import type { RealtimeService } from '../realtime/index.ts'
 import { type AuthService, SessionEndedError, sessionRenewalDelay, toRendererSession } from '../sign-in/index.ts'
@@ -358,12 +359,15 @@ export class SessionBroker {
    * while the timer that renews it still waits; the refusal would end the session.
    */
   async upToDateSession(): Promise<DesktopSession | null> {
+    const { session: asking } = this
     try {
       await this.replacement
     } catch (failure) {
       if (failure instanceof SessionExpiredError) throw failure
     }
     const { session } = this
+    // Another person who has signed in meanwhile didn't ask for it.
+    if (session && !sameIdentity(session, asking)) throw sessionChanged()
     if (session?.backend !== 'vyn') return session
     const isLate = isSessionExpired(session, this.services.clock.now()) || this.services.auth.isSpent(session)
     return isLate ? this.renewRefused(session) : session
