@@ -13,8 +13,11 @@ const button = (name: string) => application.page.locator(`button[aria-label="${
 const text = () => application.page.evaluate('document.body.innerText') as Promise<string>
 const shows = (words: string) => until(words, async () => (await text()).includes(words))
 const isThere = async (selector: string) => (await application.page.$(selector)) !== null
-const requests = (end: string) => services.switches.requests().filter(({ path }) => path.endsWith(end))
-const sessions = () => requests('/vyn-ai/voice-sessions')
+/** What was refused while the credential was being replaced is asked for once more. */
+const granted = (end: string) =>
+  services.switches.requests().filter(({ path, status }) => path.endsWith(end) && status === 200)
+const sessions = () => granted('/vyn-ai/voice-sessions')
+const renewals = () => granted('/auth/refresh')
 const pressEscape = () => application.page.keyboard.press('Escape')
 
 beforeAll(async () => {
@@ -61,8 +64,8 @@ it('goes on without an avatar that can’t be had', async () => {
 })
 
 it('isn’t disturbed by a renewed session', async () => {
-  const { length } = requests('/auth/refresh')
-  for (const more of [1, 2]) await until(`renewal ${more}`, () => requests('/auth/refresh').length >= length + more)
+  const { length } = renewals()
+  for (const more of [1, 2]) await until(`renewal ${more}`, () => renewals().length >= length + more)
   expect(await isThere('[aria-label="End live voice"]')).toBe(true)
   expect(sessions()).toHaveLength(3)
 })
