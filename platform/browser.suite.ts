@@ -7,6 +7,8 @@ interface Surface {
   browser: Browser
   /** Runs an expression in the page; `orvanta` is the bridge below. Answers what it resolves to, as text. */
   run(window: AppWindow, expression: string): Promise<string>
+  /** Resolves once the page's first picture is there. */
+  drawn(window: AppWindow): Promise<unknown>
   press(window: AppWindow, keys: string): Promise<void>
   /** The user clicks somewhere in the page. */
   click(window: AppWindow): Promise<void>
@@ -98,11 +100,10 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
 
     const echo = (window: AppWindow) => window.messages.onRequest(async (_, __, ...value) => value)
 
-    /** Keys and clicks that come before the first picture are lost, but nobody sees the window before either. */
+    /** Keys and clicks that come before the first picture are lost. */
     const loadAndDraw = async (window: AppWindow) => {
-      const drawn = new Promise<void>(resolve => window.on('ready', resolve))
       await window.load(ADDRESS)
-      await drawn
+      await surface.drawn(window)
     }
 
     it('loads a screen in a hidden window, shows it, and tells of each step', async () => {
@@ -301,11 +302,8 @@ export const describeBrowser = (name: string, create: () => Promise<Stage>): voi
       await loadAndDraw(window)
       window.show()
       await vi.waitFor(() => expect(window.state.focused).toBe(true))
-      // A busy browser misses the keys of a new window's first moments.
-      await vi.waitFor(async () => {
-        await surface.press(window, 'Control+S')
-        expect(save).toHaveBeenCalled()
-      })
+      await surface.press(window, 'Control+S')
+      await vi.waitFor(() => expect(save).toHaveBeenCalledOnce())
       await surface.press(window, 'Control+N')
       await surface.press(window, 'Control+Q')
       await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())

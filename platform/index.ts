@@ -136,7 +136,7 @@ export interface WindowOptions {
 }
 
 export interface WindowEvents {
-  /** The first page has been drawn. */
+  /** The first picture of the first page is on its way: the window can be shown. */
   ready: []
   loaded: []
   loadFailed: [failure: { code: number; description: string; url: string; mainFrame: boolean }]

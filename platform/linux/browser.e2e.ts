@@ -4,7 +4,7 @@ import type { Facts } from '../index.ts'
 import { createNetwork } from '../network.ts'
 import { createLinuxBrowser } from './browser/index.ts'
 import { createHands } from './browser/input.fixture.ts'
-import { createApplication, killBrowser } from './browser/page.fixture.ts'
+import { createApplication, drawn, killBrowser } from './browser/page.fixture.ts'
 
 describeBrowser('The browser on Linux', async () => {
   const application = await createApplication({
@@ -28,6 +28,7 @@ describeBrowser('The browser on Linux', async () => {
           const page = await browser.page(window)
           return String(await page.evaluate(`(async () => String(await (${expression})))()`))
         },
+        drawn: async window => drawn(await browser.page(window)),
         press: (_, keys) => hands.press(keys),
         click: async window => (await browser.page(window)).mouse.click(300, 300),
         async goTo(window, url) {

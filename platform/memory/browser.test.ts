@@ -18,6 +18,7 @@ describeBrowser('The browser in memory', async () => ({
         const run = new Function('orvanta', `return (async () => String(await (${expression})))()`)
         return run(browser.page(window).globals.orvanta)
       },
+      drawn: async () => undefined,
       press: async (window, keys) => browser.page(window).press(keys),
       click: async window => browser.page(window).click(),
       goTo: (window, url) => browser.page(window).goTo(url),

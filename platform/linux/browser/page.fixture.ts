@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { Page } from 'puppeteer-core'
 import { build } from 'vite'
 
 const root = fileURLToPath(new URL('../../..', import.meta.url))
@@ -31,6 +32,13 @@ export const createApplication = async (files: Record<string, string>) => {
   }
   return { folder, remove: () => rm(folder, { recursive: true, force: true }) }
 }
+
+/**
+ * Resolves once the page's first picture is there. Keys and clicks that come before are lost, and a window is "ready" while
+ * the picture is still on its way.
+ */
+export const drawn = (page: Page) =>
+  page.waitForFunction(() => performance.getEntriesByName('first-contentful-paint').length > 0)
 
 /** Kills the browser that uses this folder, not the processes of its pages. */
 export const killBrowser = (userData: string): void => {

@@ -11,7 +11,7 @@ import { answered, X11 } from '../x11.ts'
 import { chromiumFlags, createProfile, findChromium, launchChromium } from './chromium.ts'
 import { createLinuxBrowser, type LinuxBrowser } from './index.ts'
 import { createHands } from './input.fixture.ts'
-import { createApplication } from './page.fixture.ts'
+import { createApplication, drawn } from './page.fixture.ts'
 
 // What only the real browser can get wrong: its own ways out of a page, its keys, its windows on the desktop.
 
@@ -89,13 +89,11 @@ const startBrowser = async (flags: string[] = [], network = createNetwork({})) =
   })
   browser.windows.prepare()
   window = browser.windows.open(options())
-  // Keys and clicks that come before the first picture are lost.
-  const drawn = new Promise<void>(resolve => window.on('ready', resolve))
   await window.load('app://bundle/index.html')
-  await drawn
+  page = await browser.page(window)
+  await drawn(page)
   window.show()
   await vi.waitFor(() => expect(window.state.focused).toBe(true))
-  page = await browser.page(window)
 }
 
 beforeEach(async () => {
